@@ -114,6 +114,7 @@ int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_pt
     command.switches = std::move(switches);
     command.password = operation.password ? operation.password : ArcPasswords().FindArcPassword(file.path);
     OperationHost host(operation, command.password, file.path);
+    host.namesCodePage = file.namesCodePage;
     ArcResult result;
     std::error_code trouble;
     int code = RunOnWorker(
@@ -144,6 +145,7 @@ int CArc::ReadArchiveList(ArcFile& file, ArcOperation& operation, std::shared_pt
         TellUnreadable(file.path, trouble);
     } else if (code == ArcDone || code == ArcSomeFailed || (code == ArcDamaged && table->size())) {
         file = now;
+        file.namesCodePage = host.namesCodePage;
         entries = table;
         if (code == ArcDamaged && !isExtractedNext) TellDamaged(file.path, result.failures);
     } else if (code != ArcCancelled && code != ArcPasswordWrong) {

@@ -352,6 +352,7 @@ int OperationHost::nextVolume(const char* wanted, char* path, size_t room) {
 
 int OperationHost::codePage(const char* bytes, size_t length) {
     if (m_operation.cancel) return 0;
+    if (namesCodePage) return namesCodePage;
     if (m_operation.kind == OperationKind::Test && HasDisplay()) return -1;  // it makes no files of these names
     if (!HasDisplay()) {
         tellUnasked(
@@ -359,10 +360,9 @@ int OperationHost::codePage(const char* bytes, size_t length) {
             "UTF-8 ではない名前です。設定 Option/OldCodePage の文字コードか EUC-JP で読める名前は、それで読みました。");
         return 0;
     }
-    int page = 0;
     const std::string which = m_operation.tab ? "" : m_archive;
-    RunInWindow([&] { page = AskCodePage(FrontWindow(), std::string_view(bytes, length), which); });
-    return page;
+    RunInWindow([&] { namesCodePage = AskCodePage(FrontWindow(), std::string_view(bytes, length), which); });
+    return namesCodePage;
 }
 
 int OperationHost::comment(const char* old, char* answer, size_t room) {

@@ -28,6 +28,8 @@ public:
     const ZelborHost* record() const { return &m_callbacks; }
     bool hasAskedPassword() const { return m_asked; }  // the command's own did not do
     void finish();  // what came last reaches the operation; the progress window closes
+    // What the user says about names that tell no code page, or has said about the same ones before; 0: nothing.
+    int namesCodePage = 0;
     // What the engine had to say on its way, without a question. It waits for the end, where a failure takes it along.
     const std::string& notice() const { return m_notice; }
     void showNotice() const;  // when there is no failure

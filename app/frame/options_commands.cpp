@@ -76,6 +76,7 @@ private:
                 TabData* const open = m_document.findTab(listed);
                 if (!open) return;
                 GetArc().ForgetArchive(open->path);
+                open->namesCodePage = 0;
                 m_document.refresh(*open);
             };
             LookUp(

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <QComboBox>
 #include <QMessageBox>
 #include <QTimer>
 #include <algorithm>
@@ -245,6 +246,30 @@ TEST_F(SavingAs, AnEditorThatIsOpenMeanwhileSavesIntoTheNewFormat) {
     EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
     EXPECT_EQ(user.said.size(), 1u) << "nobody else has changed it";
     EXPECT_TRUE(run("test \"$(7z x -so '" + tab().title + "')\" = edited"));
+}
+
+// Whoever answered otherwise for the copy could not put his edits back.
+TEST_F(SavingAs, TheUserSaysOnceHowTheNamesAreRead) {
+    ASSERT_TRUE(run(R"(echo text > doc && zip -q a.zip doc && LC_ALL=C sed -i 's/doc/K\x84f/g' a.zip)"));
+    WhenDialogOpens([](QWidget* dialog) {
+        auto* pages = dialog->findChild<QComboBox*>();
+        pages->setCurrentIndex(pages->findData(850));
+        Press(dialog, Button::Ok);
+    });
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {tab().entries->find("Käf")}).at(0);
+    std::optional<ScriptedUser> user;
+    WhenDialogOpens([&](QWidget* dialog) {
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+        user.emplace();
+    });
+    SaveArchiveAs(document, nullptr);
+    ASSERT_TRUE(user);
+    EXPECT_EQ(user->said.size(), 0u);
+    std::ofstream(copy) << "edited";
+    user.emplace(std::deque{ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_TRUE(run("test \"$(7z x -so 'a (1).zip')\" = edited"));
 }
 
 TEST_F(SavingAs, AnEditThatComesTooLateIsRescuedUnderTheNewName) {

@@ -18,6 +18,7 @@ struct ArcFile {       // what CArc knows about one archive
     uint64_t size = 0, dataOffset = 0;  // dataOffset: where the archive begins in a program
     bool isEmpty = false;               // no entries: 0 bytes or only an end record
     bool isPlain = false;               // listed in that state, and nothing is encrypted
+    int namesCodePage = 0;              // that the user chose when it was listed; also holds for its copies
     FileStamp stamp;                    // as it was when this was found out
     // To its file, for what the window shows. On a slow network folder every look takes a while, so it is looked at
     // when the archive is listed and when the window is activated. Whoever changes the file asks CheckFileWritable
