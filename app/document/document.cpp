@@ -73,9 +73,12 @@ bool CKAVORODoc::followExchanged() {
     for (const auto& tab : m_tabs) {
         if (!tab->isFree() && !tab->isSite()) paths.insert(tab->path);
     }
-    const auto files = LookUpAtOnce([paths] {
+    // One that lies on a dead disk would stop the window each time, and take one thread after another.
+    if (m_isLookingAtAll->exchange(true)) return false;
+    const auto files = LookUpAtOnce([paths, isLooking = m_isLookingAtAll] {
         std::map<std::string, FileStamp> found;
         for (const std::string& path : paths) found.emplace(path, fileStamp(path));
+        *isLooking = false;
         return found;
     });
     if (!files || files->size() < 2) return false;

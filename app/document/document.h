@@ -2,6 +2,7 @@
 
 #include <QCborMap>
 #include <QObject>
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <string>
@@ -148,4 +149,6 @@ private:
     bool m_bListFocus = true;
     bool m_closed = false;
     bool m_askingToClose = false;  // the window closes unless the user wants to keep something
+    // The disks are being asked about the files of all tabs, which a dead one never answers.
+    std::shared_ptr<std::atomic<bool>> m_isLookingAtAll = std::make_shared<std::atomic<bool>>(false);
 };

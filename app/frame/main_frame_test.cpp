@@ -13,8 +13,10 @@
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "app/archiver/arc.h"
 #include "app/core/application.h"
@@ -220,6 +222,27 @@ TEST_F(MainFrame, ArchivesThatHaveExchangedTheirNamesKeepTheirTabsAndEdits) {
         EXPECT_EQ(entrySize(before), 6) << "the other archive has its entry";
         saved += " again";
     }
+}
+
+// Another tab may show an archive of a network that is gone.
+TEST_F(MainFrame, ADiskThatDoesNotAnswerKeepsNobodyWaitingAtEachEdit) {
+    window.openArchives({archiveToEdit("1.zip"), archive("2.zip")});
+    settle();
+    document.selectTab(*document.tabs().front());
+    settle();
+    TakeOutForOpening(document, &window, {0}, OpenFor::Showing);
+    std::promise<void> awake;
+    const std::shared_future<void> isAwake = awake.get_future().share();
+    for (int thread = 0; thread < LookUpThreads().maxThreadCount(); ++thread)
+        LookUpThreads().start([isAwake] { isAwake.wait(); });
+    const auto patience = std::exchange(longestLookUp, {});
+    EXPECT_FALSE(document.followExchanged());
+    longestLookUp = std::chrono::seconds(10);
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_FALSE(document.followExchanged());
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, longestLookUp) << "it waits for the same disk again";
+    longestLookUp = patience;
+    awake.set_value();
 }
 
 TEST_F(MainFrame, AnEditGoesIntoTheArchiveThatHasTheNameWhenTheOldOneBecameABackup) {

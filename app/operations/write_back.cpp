@@ -163,13 +163,14 @@ LackingEdits EditsLackingIn(const CKAVORODoc& document, const std::string& archi
     LackingEdits lacking = LackingEdits::None;
     for (const auto& tab : document.tabs()) {
         if (OutermostArchive(tab->path) != archive) continue;
-        std::vector<OpenedItem*> missing = toOffer(*tab, WriteBackWhen::GivingAway);
-        std::erase_if(missing, [](const OpenedItem* item) {
-            return item->isKnownMissing && item->offered == ChangeTimeOf(item->file);
-        });
+        const std::vector<OpenedItem*> missing = toOffer(*tab, WriteBackWhen::GivingAway);
         if (missing.empty()) continue;
+        // What could not be put back is offered again before this window gives the archive away.
         if (!isRefused(*tab)) return LackingEdits::Some;
-        lacking = LackingEdits::Refused;
+        const auto isKnown = [](const OpenedItem* item) {
+            return item->isKnownMissing && item->offered == ChangeTimeOf(item->file);
+        };
+        if (!std::ranges::all_of(missing, isKnown)) lacking = LackingEdits::Refused;
     }
     return lacking;
 }

@@ -367,6 +367,7 @@ TEST_F(WriteBack, AnArchiveThatIsJustBeingReplacedGetsTheEditWhenItIsWhole) {
             EXPECT_TRUE(user.said.back().contains("残っています")) << user.said.back().toStdString();
         }
         ASSERT_EQ(run("cat whole > a.zip"), 0);
+        EXPECT_EQ(EditsLackingIn(document, folder / "a.zip"), LackingEdits::Some) << "whoever gets it now";
         ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
         EXPECT_TRUE(document.closeTab(document.current()));
         EXPECT_EQ(texts(), "x|edited");
