@@ -22,6 +22,7 @@
 #include "common/archives/ftp.h"
 #include "common/files/folders.h"
 #include "common/files/move_file.h"
+#include "common/files/private_folder.h"
 #include "common/files/sqlite_files.h"
 #include "common/look/message_box.h"
 #include "common/look/wayland.h"
@@ -45,18 +46,21 @@ bool isOnClipboard(const std::string& copy) {
     return std::ranges::any_of(files, [&](const std::string& file) { return IsWithin(copy, file); });
 }
 
-// The copy's new state; nothing: it could not be renewed.
-std::optional<LaidState> renew(const std::string& copy, const std::string& edited) {
+// The copy's new state; nothing: it could not be renewed, or an editor has saved something there meanwhile.
+std::optional<LaidState> renew(const OpenedItem& copy, const std::string& edited) {
     // The edit of a database has taken its journal in. That of the old state would damage the new one.
     const auto hasOldJournal = [&](std::string_view ending) {
-        return IsThere(copy + std::string(ending)) && !IsThere(edited + std::string(ending));
+        return IsThere(copy.file + std::string(ending)) && !IsThere(edited + std::string(ending));
     };
     if (std::ranges::any_of(SqliteChangesEndings, hasOldJournal)) return std::nullopt;
-    std::error_code reason;
-    const fs::perms mode = fs::status(copy, reason).permissions();  // another than that of opened copies
-    if (reason || !CopyFile(edited, copy, reason)) return std::nullopt;
-    fs::permissions(copy, mode, reason);
-    return StateNow(copy);
+    const PrivateFolder stage("stage");
+    std::error_code reason = stage.reason;
+    const fs::path made = stage.path / "copy";
+    if (reason || !CopyFile(edited, made, reason)) return std::nullopt;
+    const fs::perms mode = fs::status(copy.file, reason).permissions();  // another than that of opened copies
+    if (!reason) fs::permissions(made, mode, reason);
+    if (reason || copy.isEdited() || !MoveFile(made, copy.file, reason)) return std::nullopt;
+    return StateNow(copy.file);
 }
 
 constexpr auto readyText = "コピーの準備ができました。[OK] をクリックすると、貼り付けられるようになります。";
@@ -146,9 +150,9 @@ void RenewOnClipboard(TabData& tab, const OpenedItem& stored) {
     for (OpenedItem& copy : tab.openedItems) {
         const bool isLent = copy.way == OpenedItem::Lent && copy.entry == stored.entry && copy.file != stored.file;
         if (!isLent || copy.isEdited() || !isOnClipboard(copy.file)) continue;
-        const std::optional<LaidState> renewed = RunOnWorker([&] { return renew(copy.file, stored.file); });
+        const std::optional<LaidState> renewed = RunOnWorker([&] { return renew(copy, stored.file); });
         // Nothing to paste is noticed, the old state is not. What the user has copied meanwhile stays.
-        if (!renewed && isOnClipboard(copy.file)) offerNothing();
+        if (!renewed && !copy.isEdited() && isOnClipboard(copy.file)) offerNothing();
         if (!renewed) continue;
         copy.settle(*renewed);
         copy.packed = stored.packed;

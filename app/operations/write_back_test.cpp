@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QPushButton>
+#include <QTimer>
 #include <QWindow>
 #include <algorithm>
 #include <atomic>
@@ -937,6 +938,36 @@ TEST_F(WriteBack, WhoCopiedAnEntryBeforeHeEditedItPastesTheEditInAFileManagerToo
     std::ofstream(pasted) << "1834";  // by an editor into which it was pasted
     EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
     EXPECT_EQ(texts(), "1834|");
+}
+
+// The copy on the clipboard is renewed for that, which takes a moment.
+TEST_F(WriteBack, WhatAnEditorSavesWhileItsCopyIsRenewedStays) {
+    constexpr size_t large = 1 << 26;
+    ASSERT_TRUE(document.openArchive(makeZip({{"label", "1832"}})));
+    ASSERT_TRUE(EntriesToClipboard(document, {0}, ClipboardUse::Copy));
+    const std::string pasted = FilesOnClipboard().value().at(0), copy = OpenedCopies(document, {0}).at(0);
+    std::ofstream(copy) << std::string(large, '|');
+    const auto isRenewing = [&] {
+        std::error_code gone;
+        for (fs::recursive_directory_iterator file(UserFolder(UserPlace::Cache) / "work", gone), end;
+             !gone && file != end; file.increment(gone)) {
+            const bool isNew = file->is_regular_file(gone) && file->path() != copy && file->path() != pasted;
+            if (isNew && file->file_size(gone) > large / 8 && !gone) return true;
+        }
+        return false;
+    };
+    QTimer editor;
+    QObject::connect(&editor, &QTimer::timeout, [&] {
+        if (!isRenewing()) return;
+        std::ofstream(pasted) << "1834";
+        editor.stop();
+    });
+    editor.start(0);
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    WriteBackOpenedItems(document, document.current());  // also asks what becomes of the other edit
+    std::error_code reason;
+    if (editor.isActive()) GTEST_SKIP() << "this disk copies in no time";
+    EXPECT_EQ(ReadWholeFile(pasted, SIZE_MAX, reason), "1834");
 }
 
 TEST_F(WriteBack, ADatabaseIsNotPastedWithTheJournalOfItsOlderState) {
