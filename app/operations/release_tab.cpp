@@ -3,26 +3,17 @@
 #include <algorithm>
 #include <filesystem>
 #include <iterator>
-#include <map>
-#include <unordered_map>
-#include <unordered_set>
-#include <utility>
 
-#include "app/archiver/may_change.h"
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
 #include "app/document/document.h"
-#include "app/document/tab_work.h"
-#include "app/operations/put_back.h"
+#include "app/operations/made_beside.h"
 #include "app/operations/save_as.h"
 #include "app/operations/site_copies.h"
-#include "app/operations/store_files.h"
 #include "app/operations/write_back.h"
 #include "common/files/copy_origin.h"
 #include "common/files/folders.h"
 #include "common/look/message_box.h"
-#include "common/look/worker.h"
-#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -62,112 +53,6 @@ bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
     return true;
 }
 
-// Whether a copy lies there, or above in the work folder, whose entry has moved on to an archive that is closed by now,
-// or open in another window.
-bool isBelowFolderOfClosed(const CKAVORODoc& document, const std::string& workFolder, fs::path folder) {
-    std::error_code ignored;
-    for (; folder != workFolder && IsBelow(folder, workFolder); folder = folder.parent_path()) {
-        for (fs::directory_iterator file(folder, ignored), end; !ignored && file != end; file.increment(ignored)) {
-            if (document.closedCopies().has(file->path())) return true;
-        }
-    }
-    return false;
-}
-
-// What others have made beside the opened entries: a document saved in another format, a neighbour that a program
-// wrote. `entry` is where that would lie in the archive. What lies beside an entry that has moved on to another archive
-// belongs to that one.
-std::vector<OpenedItem> madeBeside(const CKAVORODoc& document, const TabData& tab) {
-    std::unordered_map<std::string, std::string> folders;  // of copies, and what they are in the archive
-    std::unordered_set<std::string> known, others;         // copies, and the folders of those from other archives
-    for (const auto& one : document.tabs()) {
-        for (const OpenedItem& item : one->openedItems) {
-            known.insert(item.file);
-            if (one.get() != &tab) others.insert(fs::path(item.file).parent_path());
-        }
-    }
-    for (const OpenedItem& item : tab.openedItems) {
-        folders.emplace(fs::path(item.file).parent_path(), FolderOf(item.entry));
-    }
-    std::vector<OpenedItem> made;
-    for (const fs::path& file : WorkOf(tab)) {
-        if (known.contains(file) || document.closedCopies().has(file)) continue;
-        fs::path above = file.parent_path();
-        while (!folders.contains(above) && !others.contains(above) && above.has_relative_path())
-            above = above.parent_path();
-        const auto folder = folders.find(above);
-        const bool isBesideOwn = folder != folders.end(), isBesideOthers = others.contains(above);
-        const bool isInOwnFolder = !tab.workFolder.empty() && IsBelow(file, tab.workFolder);
-        // Entries that were opened together may lie in two archives by now. The one where they were gets it.
-        const bool isOfTab = isBesideOwn ? isInOwnFolder || !isBesideOthers
-                                         : isInOwnFolder && !isBesideOthers &&
-                                               !isBelowFolderOfClosed(document, tab.workFolder, file.parent_path());
-        if (!isOfTab) continue;
-        const std::string below = file.lexically_relative(above);
-        made.push_back({.entry = isBesideOwn ? PathIn(folder->second, below) : file.filename().string(), .file = file});
-    }
-    return made;
-}
-
-// It is an entry like the others now, and its program may save it once more. One that gave way to a namesake has
-// another name there.
-void takeAsOpened(TabData& tab, OpenedItem item, const LaidState& stored, const std::vector<ArcRenamed>& renamed) {
-    const auto other = std::ranges::find(renamed, item.file, &ArcRenamed::source);
-    if (other != renamed.end()) {
-        item.entry = other->path;
-        NameEntryOf(item.file, LastPart(item.entry));
-    }
-    const bool isOthers = tab.entries->find(item.entry) != ArcEntryMap::None ||
-                          std::ranges::find(tab.openedItems, item.entry, &OpenedItem::entry) != tab.openedItems.end();
-    if (isOthers || item.isEdited()) return;
-    NotePacked(tab, item, stored);
-    tab.openedItems.push_back(std::move(item));
-}
-
-// Beside the entries that are there; one that has the name stays. The copies of one folder's entries may lie in several
-// folders, and what is stored together keeps the way from there in its name.
-void addToArchive(TabData& tab, const std::vector<OpenedItem*>& items, ArcOperation& operation) {
-    std::map<std::pair<std::string, fs::path>, std::vector<OpenedItem*>> places;
-    for (OpenedItem* item : items) places[{FolderOf(item->entry), fs::path(item->file).parent_path()}].push_back(item);
-    operation.choices.overwrite = Overwrite::Rename;
-    operation.choices.filter = {0, 0};  // the user chose these files
-    for (const auto& [place, made] : places) {
-        std::vector<std::string> files;
-        std::vector<LaidState> states;
-        for (const OpenedItem* item : made) {
-            files.push_back(item->file);
-            states.push_back(RunOnWorker([&] { return StateNow(item->file); }));
-        }
-        const StoredFiles stored = StoreFiles(tab, files, place.first, operation);
-        if (!stored.done() && !stored.isNothingNew()) continue;
-        for (size_t at = 0; at < made.size(); ++at) {
-            made[at]->settle(states[at]);
-            takeAsOpened(tab, *made[at], states[at], stored.result.renamed);
-        }
-    }
-}
-
-// An exported picture often has the name of an older one in the archive, which the user might take for replaced.
-QString noteOfNamesakes(const TabData& tab, const std::vector<OpenedItem*>& items) {
-    const auto hasNamesake = [&](const OpenedItem* item) {
-        return tab.entries->find(item->entry) != ArcEntryMap::None;
-    };
-    if (std::ranges::none_of(items, hasNamesake)) return {};
-    return "\n\n※ 書庫に同じ名前のファイルがあるものは、置き換えずに「名前 (1)」のような別の名前で追加します。";
-}
-
-// False: the user wants to keep the archive open.
-bool askAboutMade(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation) {
-    const std::vector<OpenedItem*> items = EditedItems(made);
-    if (items.empty() || !TakesBack(tab) || RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
-    const QString question =
-        "書庫から開いたファイルと同じ場所に、新しいファイルが保存されています。書庫に追加しますか？\n";
-    const QString names = EntryLines(items) + noteOfNamesakes(tab, items) + "\n";
-    const int answer = AppMessageBox(question + names + ArchiveLine(document, tab), Box::YesNoCancel | Box::Question);
-    if (answer == Button::Yes) addToArchive(tab, items, operation);
-    return answer == Button::Yes || answer == Button::No;
-}
-
 // What other programs have edited or made, and is not in the archive yet.
 bool askAboutTheRest(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>& made) {
     std::vector<OpenedItem*> left = EditedItems(tab.openedItems);
@@ -177,8 +62,8 @@ bool askAboutTheRest(const CKAVORODoc& document, TabData& tab, std::vector<Opene
 
 bool askAboutAll(const CKAVORODoc& document, TabData& tab, ArcOperation& operation) {
     if (!WriteBackOpenedItems(document, tab, WriteBackWhen::Closing, operation)) return false;
-    std::vector<OpenedItem> made = madeBeside(document, tab);
-    return askAboutMade(document, tab, made, operation) && askAboutTheRest(document, tab, made) &&
+    std::vector<OpenedItem> made = MadeBeside(document, tab);
+    return OfferMade(document, tab, made, operation) && askAboutTheRest(document, tab, made) &&
            askSaveNewArchive(tab, operation);
 }
 

@@ -14,6 +14,7 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/convert_archive.h"
+#include "app/operations/made_beside.h"
 #include "app/operations/put_back.h"
 #include "app/operations/write_back.h"
 #include "app/security/arc_passwords.h"
@@ -274,9 +275,13 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
     RunningOperation running(document, OperationKind::Create);
     if (!running || !running.awaitDisk()) return;
     TabData& tab = *running.tab;
-    // What was edited belongs into the copy, too. Where this archive does not take it, it is offered to that one.
+    // What was edited or made here belongs into both. Where this archive does not take it, it is offered to that one.
     const bool takesEdits = !RunOnWorker([file = ArcFile(tab)] { return ReasonAgainstChange(file); });
-    if (takesEdits && !WriteBackOpenedItems(document, tab, WriteBackWhen::Returning, running)) return;
+    if (takesEdits) {
+        if (!WriteBackOpenedItems(document, tab, WriteBackWhen::Returning, running)) return;
+        std::vector<OpenedItem> made = MadeBeside(document, tab);
+        if (!OfferMade(document, tab, made, running)) return;
+    }
     saveAndShow(document, owner, tab, running);
     running.changesArchive = true;
     running.finish();

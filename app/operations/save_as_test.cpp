@@ -272,6 +272,24 @@ TEST_F(SavingAs, TheUserSaysOnceHowTheNamesAreRead) {
     EXPECT_TRUE(run("test \"$(7z x -so 'a (1).zip')\" = edited"));
 }
 
+TEST_F(SavingAs, WhatWasExportedBesideAnEntryGoesIntoBothArchives) {
+    ASSERT_TRUE(run("echo text > doc && zip -q doc.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "doc.zip"));
+    const std::string exported = OpenedCopies(document, {tab().entries->find("doc")}).at(0) + ".pdf";
+    std::ofstream(exported) << "first";
+    WhenDialogOpens([](QWidget* question) {
+        ChooseInSaveDialog("LZH");
+        Press(question, Button::Yes);
+    });
+    SaveArchiveAs(document, nullptr);
+    ASSERT_NE(tab().title, "doc.zip");
+    std::ofstream(exported) << "second";
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_TRUE(run("test \"$(unzip -p doc.zip doc.pdf)\" = first"));
+    EXPECT_TRUE(run("test \"$(7z x -so '" + tab().title + "' doc.pdf)\" = second"));
+}
+
 TEST_F(SavingAs, AnEditThatComesTooLateIsRescuedUnderTheNewName) {
     for (const bool isRenamedWhileClosed : {false, true}) {
         ASSERT_TRUE(run("echo text > doc && zip -q old.zip doc"));

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <vector>
+
+#include "app/archiver/tab.h"
+
+class CKAVORODoc;
+struct ArcOperation;
+
+// What others have made beside the opened entries: a document saved in another format, a neighbour that a program
+// wrote. `entry` is where that would lie in the archive. What lies beside an entry that has moved on to another archive
+// belongs to that one.
+std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& tab);
+
+// Asks whether to add that to the archive, if it takes anything. Beside an entry of the same name it gets another one.
+// False: the user cancelled, and what was to follow is off.
+bool OfferMade(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation);
