@@ -74,6 +74,14 @@ private:
     enum class OpenPlace { OwnTab, Behind, Here };  // Behind: a tab that is not shown; Here: in place of what is shown
     void openArchive(const std::string& given, const ArcName& inside, OpenPlace place = OpenPlace::OwnTab);
     bool isIdle() const { return !m_document.operation(); }
+    std::vector<std::string> openPaths() const;  // the current one first
+
+    // instance_requests.cpp: what other running programs ask
+    QCborMap tellState(const QCborMap& request);
+    QCborMap closeLater(const QCborMap& request);
+    QCborMap giveTab(const QCborMap& request);
+    QCborMap takeArchive(const QCborMap& request);
+    void openAtRest(const QCborMap& request, const std::string& archive, OpenPlace place);
 
     // bars.cpp: what comes back at the next start
     void restoreBars();

@@ -57,7 +57,7 @@ int askAboutAll(const CKAVORODoc& document, const TabData& tab, const std::vecto
 }
 
 // The archive takes no edits. Who has put one off may still believe to hand it on with the archive.
-bool mayLackEdits(const CKAVORODoc& document, TabData& tab, const std::optional<std::string>& reason) {
+bool goesOnWithoutEdits(const CKAVORODoc& document, TabData& tab, const std::optional<std::string>& reason) {
     std::vector<OpenedItem*> missing = toOffer(tab, WriteBackWhen::GivingAway);
     std::erase_if(missing, [](const OpenedItem* item) {
         return item->isKnownMissing || item->offered != ChangeTimeOf(item->file);
@@ -89,7 +89,7 @@ bool offerElsewhereAfter(const std::string& refusal, const std::vector<OpenedIte
 bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when) {
     if (when == WriteBackWhen::Closing) return true;  // then there is one question about all that is left
     const bool isGivenAway = when == WriteBackWhen::GivingAway;
-    if (isGivenAway && !mayLackEdits(document, tab, RunOnWorker([&] { return ReasonAgainstChange(tab); })))
+    if (isGivenAway && !goesOnWithoutEdits(document, tab, RunOnWorker([&] { return ReasonAgainstChange(tab); })))
         return false;
     const std::vector<OpenedItem*> edited = toOffer(tab, WriteBackWhen::Returning);
     if (edited.empty()) return true;
@@ -139,7 +139,7 @@ bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhe
         offersPutOff(when) ? RunOnWorker([&] { return ReasonAgainstChange(tab); }) : std::optional<std::string>();
     if (reason) {
         if (when == WriteBackWhen::Closing) return true;
-        if (!mayLackEdits(document, tab, reason)) return false;
+        if (!goesOnWithoutEdits(document, tab, reason)) return false;
         when = WriteBackWhen::Returning;  // the user knows already what such an archive does not take
     }
     // Who is asked about one document may remember another, and save that first.
