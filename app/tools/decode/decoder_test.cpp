@@ -176,6 +176,28 @@ TEST(Decoder, TellsDamageFromWhatMailersDo) {
     for (const auto& [text, expected] : cases) EXPECT_EQ(decoded(text), expected) << text;
 }
 
+// Its own files come out. Nobody may believe that a letter came out which has none.
+TEST(Decoder, AnAttachedMailIsLeftOutOnlyWithoutFiles) {
+    const std::string begin =
+        "--x\nContent-Type: message/rfc822; name=m.eml\nContent-Disposition: attachment\n"
+        "Content-Transfer-Encoding: 7bit\n\nSubject: inner\n";
+    const std::string letter = begin + "\nHello\n", file = attachment("c", "YWJj", "base64", "y"),
+                      full = begin + "Content-Type: multipart/mixed; boundary=y\n\n--y\n\nHello\n" + file;
+    std::string within = letter;
+    within.replace(within.find("m.eml"), 1, "n").replace(0, 3, "--y");
+    const std::pair<std::string, std::string> cases[] = {
+        {full + "--x--\n", "c=abc|"},
+        {full + letter + "--x--\n", "c=abc|?m.eml|"},
+        {letter + full + "--x--\n", "c=abc|?m.eml|"},
+        {full + within + "--y--\n--x--\n", "c=abc|?n.eml|"},
+        {letter + attachment("c", "YWJj"), "c=abc|?m.eml|"},
+        {letter, "?m.eml|"},
+        {"--x\nContent-Type: message/rfc822; name=m.eml\nContent-Transfer-Encoding: base64\n\nYWJj\n--x--\n",
+         "m.eml=abc|"},
+    };
+    for (const auto& [text, expected] : cases) EXPECT_EQ(decoded(text), expected) << text;
+}
+
 // In front of a file stands what the Mac keeps beside it, mostly under the same name.
 TEST(Decoder, AFileFromAMacKeepsItsName) {
     const std::string begin =

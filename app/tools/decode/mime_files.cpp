@@ -1,10 +1,12 @@
 // Base64: attachments of mail, also of a message that was sent in parts, and files behind "begin-base64".
+#include <algorithm>
 #include <charconv>
 #include <map>
 #include <optional>
 #include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "app/tools/decode/base64.h"
 #include "app/tools/decode/decoder.h"
@@ -48,6 +50,10 @@ public:
             if (lacksData && std::exchange(m_isAttachment, false)) m_found.add(m_name, {});  // of an empty file
             leaveAttachment();
             leaveUuencoded();
+            leaveMails(std::ranges::find_if(m_mails, [&](const AttachedMail& mail) {
+                return line == mail.boundary || line == mail.boundary + "--";
+            }));
+            m_boundary = line;
             m_isOtherEncoding = m_isUuencoded = m_isBase64 = false;
             if (line.ends_with("--")) m_boundaries.erase(std::string(line.substr(2, line.size() - 4)));
         } else if (const std::string_view name = beginName(line); !name.empty()) {
@@ -66,9 +72,15 @@ public:
         close();
         leaveAttachment();
         leaveUuencoded();
+        leaveMails(m_mails.begin());
     }
 
 private:
+    struct AttachedMail {
+        std::string boundary, name;  // the line in front of it, which also ends it
+        size_t told;                 // what had been said of files when it began
+    };
+
     // An empty line means nothing within Base64 whose end is marked. Elsewhere other text may follow it, as a mailing
     // list adds some, but only behind the last line, which is seldom a full one.
     bool goesOnBehindGap() const { return m_endsWithMark ? m_open || m_dataIsNext : m_open && m_isLineFull; }
@@ -89,6 +101,10 @@ private:
         const bool isBase64 = std::exchange(m_isBase64, false) || m_dataIsNext;
         const bool isForMailer = std::exchange(m_isForMailer, false);
         endHeadersOfMac();
+        if (std::exchange(m_isMail, false) && !isBase64 && std::exchange(m_isAttachment, false)) {
+            m_mails.push_back({m_boundary, std::exchange(m_name, {}), countTold()});
+            m_isOtherEncoding = false;
+        }
         if (std::exchange(m_isNoText, false) && isBase64 && m_name.empty() && !isForMailer) m_isAttachment = true;
         const bool isPlain = m_isAttachment && (!isBase64 || m_name.empty());
         if (std::exchange(m_isUuencoded, false) && std::exchange(m_isAttachment, false)) m_uuencoded = m_name;
@@ -124,6 +140,15 @@ private:
         m_uuencoded.reset();
     }
 
+    size_t countTold() const { return m_found.files().size() + m_found.broken().size() + m_found.leftOut().size(); }
+
+    // A mail that came with another one is read like that. It is only missing when no file was found in it.
+    void leaveMails(std::vector<AttachedMail>::iterator first) {
+        for (auto mail = first; mail != m_mails.end(); ++mail)
+            if (mail->told == countTold()) m_found.addLeftOut(mail->name);
+        m_mails.erase(first, m_mails.end());
+    }
+
     void takeHeader(std::string_view line) {
         if (line.find_first_of(":=") == line.npos) return;  // most lines of a message are text
         constexpr std::string_view encoding = "content-transfer-encoding:", disposition = "content-disposition:";
@@ -136,6 +161,7 @@ private:
         if (isOfPart && FindWord(line, "multipart/appledouble") != line.npos) m_macFile = MacFile::Begins;
         if (isOfPart && m_macFile == MacFile::Open && FindWord(line, "application/applefile") != line.npos)
             m_macFile = MacFile::Beside;
+        m_isMail |= isOfPart && FindWord(line, "message/rfc822") != line.npos;
         for (const std::string_view type : {"application/", "image/", "audio/", "video/"})
             m_isNoText |= isOfPart && FindWord(line, type) != line.npos;
         // The tags of a message in HTML have names, too, and so have settings that it quotes ("Name=").
@@ -180,6 +206,7 @@ private:
     bool m_isBase64 = false;         // or that it does
     bool m_isNoText = false;         // its type is that of a file, which scanners and newsletters may leave unnamed
     bool m_isForMailer = false;      // but a mailer shows it within the text, or checks the message with it
+    bool m_isMail = false;           // or it is another mail, whose own headers follow
     bool m_dataIsNext = false;       // nothing but Base64 may come for the name
     bool m_isAttachment = false;     // the header tells of a file, whose data has not come yet
     bool m_endsWithMark = false;     // "====" has to come behind the data
@@ -187,6 +214,8 @@ private:
     bool m_hasGap = false;           // the last line was an empty one within the data
     // Of the multiparts that have not ended yet. One lies within another, and text has lines like "-- " too.
     std::set<std::string> m_boundaries;
+    std::string m_boundary;             // the last line with one
+    std::vector<AttachedMail> m_mails;  // that have not ended yet, each within the one before
     std::optional<DecodedFile> m_open;
     std::optional<std::string> m_uuencoded;  // the name of an attachment whose "begin" has not come yet
 };
