@@ -47,6 +47,8 @@ protected:
     void mouseMoveEvent(QMouseEvent* event) override {
         if (event->buttons() == Qt::NoButton) QTreeWidget::mouseMoveEvent(event);
     }
+    // The first click has done all, and may have moved another row to this place.
+    void mouseDoubleClickEvent(QMouseEvent* event) override { event->accept(); }
 };
 
 }  // namespace

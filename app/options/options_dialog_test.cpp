@@ -5,6 +5,7 @@
 #include <QDateTimeEdit>
 #include <QLabel>
 #include <QMetaProperty>
+#include <QMouseEvent>
 #include <QTreeWidget>
 #include <QWindow>
 
@@ -254,6 +255,24 @@ TEST_F(Options, EveryPageHasItsHelpAndTheKeyboardReachesIt) {
     EXPECT_EQ(dialog.shownPage(), Colours);
     EXPECT_EQ(dialog.storedPages(), 0u);
     EXPECT_FALSE(Control(&dialog, CPropOptDlg::Apply)->isEnabled());
+}
+
+// The folder's group closes above it, and another row comes to lie under the mouse.
+TEST_F(Options, ADoubleClickOnAGroupShowsItsFirstPage) {
+    CPropOptDlg dialog(nullptr, DefaultFolders, All);
+    dialog.show();
+    const auto* const tree = Control<QTreeWidget>(&dialog, CPropOptDlg::Tree);
+    QWidget* const rows = tree->viewport();
+    const QPoint place = tree->visualItemRect(tree->topLevelItem(2)).center();
+    for (const QEvent::Type press : {QEvent::MouseButtonPress, QEvent::MouseButtonDblClick}) {
+        for (const QEvent::Type type : {press, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, place, rows->mapToGlobal(place), Qt::LeftButton,
+                              type == press ? Qt::LeftButton : Qt::NoButton, {});
+            QApplication::sendEvent(rows, &event);
+        }
+        QApplication::processEvents();
+        EXPECT_EQ(dialog.shownPage(), Editor);
+    }
 }
 
 TEST_F(Options, CompressSwitchesKeepWhatElseTheyHold) {
