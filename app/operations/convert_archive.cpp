@@ -55,7 +55,7 @@ bool extractAll(const TabData& tab, const fs::path& folder, const char* what, Ar
     command.outputFolder = folder;
     command.switches.push_back(what);
     if (GetArc().Command(command, operation).code == ArcDone) return true;
-    if (!operation.cancel) AppMessageBox(Str::CouldNotExtract, Box::Warning, owner);
+    if (!operation.cancel) AppMessageBox("解凍できない項目があるため、保存していません。", Box::Warning, owner);
     return false;
 }
 

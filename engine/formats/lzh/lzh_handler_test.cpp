@@ -240,6 +240,22 @@ TEST_F(Lzh, DamageCostsOneMemberAndForbidsChanges) {
     EXPECT_NE(run('t'), ArcDone) << "most other programs name it so";
 }
 
+TEST_F(Lzh, OnlyWhoCanUseTheRestIsAskedAboutADamagedMember) {
+    static int asked;
+    host.message = [](void*, int, const char*, const char*, const char*, const char*) { return ++asked, 6; };  // yes
+    ASSERT_EQ(run('a', {{"readme.txt"}, {"run.sh"}}, {"-mm=lh0"}), ArcDone);
+    std::string bytes = read(archive);
+    ++bytes[bytes.rfind("-lh") - 3];
+    write(bytes);
+    for (const auto& [switches, questions] : {std::pair<std::vector<std::string>, int>{{}, 1}, {{"-ol"}, 0}}) {
+        asked = 0;
+        fs::remove_all(out);
+        EXPECT_EQ(run('x', {}, switches), ArcSomeFailed);
+        EXPECT_EQ(asked, questions);
+        EXPECT_EQ(result.files, 1u);
+    }
+}
+
 TEST_F(Lzh, MembersOfAnArchiveThatLostItsHeaderInsideAnotherStayOut) {
     put("new.txt", "old");
     ASSERT_EQ(run('a', {{"new.txt"}, {"readme.txt"}}), ArcDone) << failures();

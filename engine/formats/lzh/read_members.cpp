@@ -83,7 +83,7 @@ private:
         item.mode = header.mode;
         item.attributes = header.attributes & DosAttributes;
         item.comesAgain = member.comesAgain;
-        if (m_keepsComments) item.comment = header.comment;
+        if (m_passesOn) item.comment = header.comment;
         m_run.item(item.path);
         const LzhMethod method = LzhMethodOf(header.method);
         if (method == LzhMethod::Unknown) return refuse(item, "Unkown method");
@@ -108,7 +108,9 @@ private:
         }
         if (const std::string trouble = packed.trouble(); !trouble.empty()) return refuse(item, trouble);
         m_sink.damaged(item, "CRC error!", m_testing ? "Tested   CRC error!  " : "Melted   CRC error!  ");
-        if (m_crcErrors++ == 0 && !m_testing && !m_run.contentsTaker && m_members.size() > 1) askToGoOn(header.path);
+        // What passes on to another archive does so as a whole or not at all.
+        const bool hasUseForRest = !m_testing && !m_run.contentsTaker && !m_passesOn && m_members.size() > 1;
+        if (m_crcErrors++ == 0 && hasUseForRest) askToGoOn(header.path);
     }
 
     void keepBeside(OutputItem item, const std::string& contents) {
@@ -178,7 +180,7 @@ private:
     EngineRun& m_run;
     LzhArchive& m_archive;
     EntrySink m_sink;
-    const bool m_testing, m_keepsComments = m_run.has("-ol"), m_takesAll = m_run.has("--all");
+    const bool m_testing, m_passesOn = m_run.has("-ol"), m_takesAll = m_run.has("--all");
     std::vector<Member> m_members;
     uint64_t m_bytes = 0;
     std::atomic<int> m_crcErrors = 0, m_damaged = 0;
