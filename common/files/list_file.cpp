@@ -49,6 +49,16 @@ bool isTrusted(const fs::path& list, std::error_code& reason) {
     return !reason;
 }
 
+// A list may come through a pipe, as from `find`. When its writer was ended midway, a shorter path may stand at the
+// end, which would mean a whole folder.
+std::optional<std::string> readPipe(const fs::path& pipe, std::error_code& reason) {
+    constexpr std::string_view lineEnd("\n\0", 2);
+    std::string bytes = ReadWhatIsThere(pipe);
+    if (!bytes.starts_with(WideTextMark) || bytes == WideTextMark || bytes.ends_with(lineEnd)) return bytes;
+    reason = std::make_error_code(std::errc::io_error);
+    return std::nullopt;
+}
+
 }  // namespace
 
 std::string ListItemOf(std::u16string_view line, const fs::path& baseFolder) {
@@ -88,7 +98,9 @@ fs::path WriteSelectionListFile(const std::vector<std::string>& paths, std::erro
 std::optional<std::vector<std::u16string>> TakeListLines(const fs::path& list, std::error_code& reason) {
     reason.clear();
     if (!isTrusted(list, reason)) return std::nullopt;
-    const std::optional<std::string> bytes = ReadWholeFile(list, mostListBytes, reason);
+    std::error_code ignored;
+    const std::optional<std::string> bytes =
+        fs::is_fifo(list, ignored) ? readPipe(list, reason) : ReadWholeFile(list, mostListBytes, reason);
     if (isOwnList(list)) unlink(list.c_str());
     if (!bytes) return std::nullopt;
     if (!bytes->starts_with(WideTextMark)) {

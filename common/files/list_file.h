@@ -20,7 +20,8 @@ std::filesystem::path WriteSelectionListFile(const std::vector<std::string>& pat
 
 // The items in their order; relative names are joined to `baseFolder` when one is given. A list that
 // WriteSelectionListFile made is deleted, any other stays. Refuses a file without the byte-order mark
-// (illegal_byte_sequence) and one that another user could have written (permission_denied).
+// (illegal_byte_sequence) and one that another user could have written (permission_denied). It may be a pipe; there the
+// last line needs its end, too.
 std::optional<std::vector<std::string>> TakeSelectionListFile(const std::filesystem::path& list,
                                                               const std::filesystem::path& baseFolder,
                                                               std::error_code& reason);

@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "common/base/descriptor.h"
 #include "common/files/whole_file.h"
 #include "common/files/wide_text.h"
 
@@ -45,4 +46,23 @@ TEST(ListFile, ReadsListsOfOthersAndLeavesThem) {
     std::ofstream(list) << "\"a\"\r\n";
     EXPECT_FALSE(TakeSelectionListFile(list, {}, reason));
     EXPECT_EQ(reason, std::errc::illegal_byte_sequence);
+}
+
+TEST(ListFile, ComesThroughAPipeWhole) {
+    const std::string whole = WideTextToBytes(u"/a/b\r\n/a/c d\r\n");
+    for (const size_t size : {whole.size(), whole.size() - 2, whole.size() - 8, WideTextMark.size()}) {
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        const Descriptor reader(ends[0]);
+        ASSERT_EQ(write(Descriptor(ends[1]).get(), whole.data(), size), static_cast<ssize_t>(size));
+        std::error_code reason;
+        const auto items = TakeSelectionListFile("/dev/fd/" + std::to_string(reader.get()), {}, reason);
+        if (size == whole.size()) {
+            EXPECT_EQ(items, (std::vector<std::string>{"/a/b", "/a/c d"}));
+        } else if (size == WideTextMark.size()) {
+            EXPECT_EQ(items, std::vector<std::string>());
+        } else {
+            EXPECT_FALSE(items) << size;
+        }
+    }
 }
