@@ -87,7 +87,10 @@ void extracting(ArcCommand& command, OperationKind kind, const ArcChoices& choic
     if (!keepsModes) command.switches.push_back("-g");
     if (choices.withoutFolders.value_or(false)) command.switches.push_back("-j");
     if (!choices.nextVolumes.value_or(true)) command.switches.push_back("-k-");
-    if (choices.faithful) command.switches.push_back("-ol");
+    if (choices.faithful)
+        command.switches.push_back("-ol");
+    else if (forUser && command.type == ArchiveTypeCode::Tar)
+        command.switches.push_back("--beginning");
 }
 
 Overwrite updateMode() {

@@ -358,6 +358,20 @@ TEST_F(Requests, ScriptsSayWhatHappensToThingsThatAreThere) {
     EXPECT_EQ(read(extracted), "changed");
 }
 
+// Where wrong data stand in the midst, what comes out of them is wrong, too.
+TEST_F(Requests, OfAPackedFileThatBreaksOffTheBeginningComesOut) {
+    ASSERT_EQ(
+        tool({"sh", "-c",
+              "seq 9999 > log && gzip -nc log > log.txt.gz && head -c 9000 log.txt.gz > cut.txt.gz && mkdir -p out"
+              " && printf xxxx | dd of=log.txt.gz bs=1 seek=9000 conv=notrunc && echo older > out/cut.txt"}),
+        0);
+    EXPECT_EQ(asScript({"-x", "/O:all", "cut.txt.gz", "out"}), exitFailed);
+    EXPECT_EQ(tool({"sh", "-c", "gzip -dc cut.txt.gz | cmp - out/cut_partial.txt"}), 0) << printed;
+    EXPECT_EQ(asScript({"-x", "/O:all", "log.txt.gz", "out"}), exitFailed);
+    EXPECT_EQ(namesIn(folder / "out"), (Names{"cut.txt", "cut_partial.txt"}));
+    EXPECT_EQ(read(folder / "out/cut.txt"), "older\n");
+}
+
 // Who restores a part of a user's folder over ssh would else learn it from him, the next day.
 TEST_F(Requests, RootIsToldWhatItsOwnerCannotUse) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's folder";

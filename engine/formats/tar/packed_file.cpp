@@ -4,8 +4,10 @@
 #include <zstd.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "common/archives/bytes.h"
+#include "common/files/disk_names.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
@@ -18,6 +20,7 @@
 namespace {
 
 constexpr uint64_t mostMemory = 256 << 20;  // for the index of an .xz file
+constexpr const char* keptText = "\n途中までの内容は、名前に「_partial」の付いたファイルにあります。";
 
 std::string readAt(const Descriptor& file, uint64_t at, size_t length, uint64_t size) {
     std::string bytes(at < size ? std::min<uint64_t>(length, size - at) : 0, 0);
@@ -110,6 +113,28 @@ int64_t zstdSize(const Descriptor& file, uint64_t fileSize, const std::string& h
     return at == fileSize ? static_cast<int64_t>(size) : -1;
 }
 
+// False when there was nothing, or no more of it is wanted.
+bool decode(TarArchive& archive, EntrySink::File& file) {
+    bool hasAny = false;
+    for (std::string_view part; !(part = archive.stream().some(UINT64_MAX)).empty(); hasAny = true) {
+        if (!file.write(part)) return false;
+    }
+    return hasAny;
+}
+
+// The beginning of a log or a table is of use, too. Under this name nobody takes it for the whole file, and no older
+// state of that gives way to it. False: nothing came of it.
+bool keepBeginning(EngineRun& run, EntrySink& sink, const PackedFile& known) {
+    const std::filesystem::path whole = known.name;
+    const std::string name = NameWithEnding(whole.stem(), "_partial" + whole.extension().string());
+    EntrySink::File file(sink, {.path = name, .index = 0, .writeTime = known.writeTime});
+    TarArchive again(run);
+    if (!again.open(false) || !decode(again, file)) return false;
+    file.keep();
+    sink.finish();
+    return !file.isLeftOut() && !run.cancelled();
+}
+
 }  // namespace
 
 PackedFile DescribePackedFile(const std::string& archive, TarArchiveKind kind) {
@@ -162,14 +187,14 @@ int ReadPackedFile(EngineRun& run, TarArchive& archive) {
     if (!sink.begin()) return ArcFailed;
     // Its size may be wrong, so it does not count.
     EntrySink::File file(sink, {.path = known.name, .index = 0, .writeTime = known.writeTime});
-    bool goesOn = true;
-    for (std::string_view part; goesOn && !(part = archive.stream().some(UINT64_MAX)).empty();)
-        goesOn = file.write(part);
+    const bool hasAny = decode(archive, file);
     if (run.cancelled() || file.isLeftOut()) return run.outcome();
     const bool isDamaged = archive.stream().failed();
     if (isDamaged && !archive.isWholeSoFar()) {
         run.told({"Data Error\t", known.name});
-        return TarDamaged(run, archive.trouble());
+        const bool isOfUse = hasAny && !archive.isMangled() && !sink.isTesting() && run.has("--beginning");
+        const bool isKept = isOfUse && keepBeginning(run, sink, known);
+        return TarDamaged(run, archive.trouble() + (isKept ? keptText : ""));
     }
     file.keep();
     sink.finish();
