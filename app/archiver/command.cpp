@@ -9,6 +9,7 @@
 #include "app/archiver/messages.h"
 #include "app/archiver/rar_program.h"
 #include "app/archiver/site_commands.h"
+#include "app/archiver/tab.h"
 #include "app/security/arc_passwords.h"
 #include "common/archives/backup_copy.h"
 #include "common/archives/failures.h"
@@ -183,6 +184,8 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation, ArcCo
             command.letter == 'E' ? command.newPassword.value_or(command.password.value_or("")) : std::string();
         if (!coming.empty()) ArcPasswords().announcePassword(command.archive, coming);
         OperationHost host(operation, command.password, command.archive);
+        // The engine knows it by the path, which may be another one since the archive was listed.
+        if (operation.tab && operation.tab->path == command.archive) host.namesCodePage = operation.tab->namesCodePage;
         result.code = RunOnWorker(
             [&] {
                 if (changes) return runNotedChange(command, host.record(), operation, result);

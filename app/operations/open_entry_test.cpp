@@ -448,6 +448,23 @@ TEST_F(Opening, AnArchiveRenamedInsideAnotherOpensUnderItsNewName) {
     EXPECT_EQ(inner.title, "final.zip");
 }
 
+// Its file has moved to another place by then.
+TEST_F(Opening, TheUserSaysOnceHowTheNamesOfAnInnerArchiveAreRead) {
+    const std::string make = "cd '" + folder.string() + "' && rm a.zip && echo text > doc && zip -q a.zip doc && ";
+    ASSERT_EQ(std::system((make + R"(LC_ALL=C sed -i 's/doc/K\x84f/g' a.zip)").c_str()), 0);
+    WhenDialogOpens([](QWidget* dialog) {
+        auto* pages = dialog->findChild<QComboBox*>();
+        pages->setCurrentIndex(pages->findData(850));
+        Press(dialog, Button::Ok);
+    });
+    TabData& inner = openInner();
+    ASSERT_TRUE(document.closeTab(document.current()));
+    document.selectTab(inner);
+    ScriptedUser user;
+    EXPECT_EQ(fs::path(OpenedCopies(document, {find("Käf")}).at(0)).filename(), "Käf");
+    EXPECT_TRUE(user.said.empty());
+}
+
 // Its user takes the change for stored, and would learn only much later that it was not.
 TEST_F(Opening, TheArchiveToWhichAChangeMustGoBackFollowsTheOneThatCloses) {
     for (const bool isChanged : {false, true}) {
