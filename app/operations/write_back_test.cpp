@@ -187,22 +187,29 @@ TEST_F(WriteBack, ALongKoreanNameOfAMacTakesItsEditBack) {
 }
 
 TEST_F(WriteBack, AnEditGoesBackAlsoWhenTheNamesHaveBeenReadWithAnotherCodePage) {
-    const std::string archive = makeZip({{"first", "first|"}, {"doc1", "text"}});
-    ASSERT_EQ(run(R"(LC_ALL=C sed -i 's/doc1/\x95\xf1\x8e\xa6/g' a.zip)"), 0);
-    WriteProfileInt({"Option", "OldCodePage"}, 1252);
-    ASSERT_TRUE(document.openArchive(archive));
-    TabData& tab = document.current();
-    const std::string copy = OpenedCopies(document, {tab.entries->find("•ñŽ¦")}).at(0);
-    WriteProfileInt({"Option", "OldCodePage"}, 932);
-    GetArc().ForgetArchive(archive);
-    ASSERT_TRUE(document.refresh(tab));
-    ASSERT_NE(tab.entries->find("報示"), ArcEntryMap::None);
-    for (const char* text : {"edited", "and edited again"}) {
-        std::ofstream(copy) << text;
-        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-        EXPECT_TRUE(WriteBackOpenedItems(document, tab));
-        EXPECT_EQ(texts(), std::string("first|") + text);
-        EXPECT_TRUE(user.said.at(0).contains("'報示'")) << FromQString(user.said.at(0));
+    for (const bool isClosedMeanwhile : {false, true}) {
+        const std::string archive = makeZip({{"first", "first|"}, {"doc1", "text"}});
+        ASSERT_EQ(run(R"(LC_ALL=C sed -i 's/doc1/\x95\xf1\x8e\xa6/g' a.zip)"), 0);
+        WriteProfileInt({"Option", "OldCodePage"}, 1252);
+        ASSERT_TRUE(document.openArchive(archive));
+        const std::string copy = OpenedCopies(document, {document.current().entries->find("•ñŽ¦")}).at(0);
+        LaidFolder::around(copy).lend();
+        WriteProfileInt({"Option", "OldCodePage"}, 932);
+        if (isClosedMeanwhile) {
+            ASSERT_TRUE(document.closeTab(document.current()));
+        }
+        GetArc().ForgetArchive(archive);
+        ASSERT_TRUE(isClosedMeanwhile ? document.openArchive(archive) : document.refresh(document.current()));
+        TabData& tab = document.current();
+        ASSERT_NE(tab.entries->find("報示"), ArcEntryMap::None);
+        for (const char* text : {"edited", "and edited again"}) {
+            std::ofstream(copy) << text;
+            ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+            EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+            EXPECT_EQ(texts(), std::string("first|") + text);
+            EXPECT_TRUE(user.said.at(0).contains("'報示'")) << FromQString(user.said.at(0));
+        }
+        ASSERT_TRUE(document.closeTab(tab));
     }
 }
 
