@@ -53,6 +53,7 @@ struct Batch {
     void noteStayedOut(const StoredFiles& stored) {
         if (!stored.isThrough()) return;
         all.result.code = ArcDone;
+        if (all.result.notNewer == 0) all.result.firstNotNewer = stored.result.firstNotNewer;
         all.result.notNewer += stored.result.notNewer;
         all.sources.files += stored.sources.files;
         if (stored.sources.files > 0) all.sources.tooOld += stored.sources.tooOld;

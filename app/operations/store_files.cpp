@@ -284,7 +284,8 @@ bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::stri
 std::string TextOfNotNewer(const ArcResult& result) {
     if (result.notNewer == 0) return {};
     return std::to_string(result.notNewer) +
-           " 個のファイルは、書庫のものと日時かサイズが違いますが、新しくないため格納していません。";
+           " 個のファイルは、書庫のものと日時かサイズが違いますが、新しくないため格納していません (" +
+           result.firstNotNewer + (result.notNewer > 1 ? " など)。" : ")。");
 }
 
 std::string TextOfTooOld(const ArcSources& sources) {

@@ -645,6 +645,7 @@ TEST_F(Requests, OfSeveralItemsTheMissingOneIsNamed) {
     fs::last_write_time(folder / "x.doc", fs::file_time_type::clock::now() - std::chrono::hours(1));
     EXPECT_EQ(asScript({"-a", "a.zip", "notes.txt", "gone", "x.doc"}), exitFailed);
     EXPECT_NE(printed.find("1 個のファイルは、書庫のものと日時かサイズが違います"), printed.npos) << printed;
+    EXPECT_NE(printed.find("(x.doc)"), printed.npos) << printed;
     EXPECT_EQ(asScript({"-a", "b.zip", "gone", "lost"}), exitFailed);
     EXPECT_FALSE(fs::exists("b.zip"));
 }

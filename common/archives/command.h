@@ -35,7 +35,7 @@ struct EntryChange {                     // command A; what is not set stays
 // "Newer" and "Changed" look at the times. Where files are added, "Changed" also replaces an entry by an older file.
 enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename, Changed };
 
-constexpr uint32_t ArcCommandLayout = 7;  // raise it when a field changes
+constexpr uint32_t ArcCommandLayout = 8;  // raise it when a field changes
 
 struct ArcCommand {
     uint32_t layout = ArcCommandLayout;
@@ -67,7 +67,8 @@ struct ArcResult {
     std::vector<ArcFailure> failures;
     std::vector<ArcRenamed> renamed;
     uint32_t files = 0, folders = 0, skipped = 0;
-    uint32_t notNewer = 0;  // of the skipped: files that differ from their entries, which stay by the rule
+    uint32_t notNewer = 0;      // of the skipped: files that differ from their entries, which stay by the rule
+    std::string firstNotNewer;  // the path of one of them
     uint64_t bytes = 0;
     bool archiveGone = false;       // the last entry was deleted and the file with it
     bool severalPasswords = false;  // no single one has opened all encrypted items

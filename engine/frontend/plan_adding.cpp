@@ -225,7 +225,8 @@ private:
             }
             if (answer == ZelborNo) {
                 const ArcEntry facts = m_old.facts(there.old);
-                m_run.skipped(isByTime && IsOlderState(item, facts));
+                const bool isOlder = isByTime && IsOlderState(item, facts);
+                isOlder ? m_run.notNewer(item.path) : m_run.skipped();
             }
             if (answer == ZelborNo && m_overwrite != Overwrite::Ask) m_upToDate.emplace(place, std::move(item.source));
         }

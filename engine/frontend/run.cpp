@@ -195,10 +195,15 @@ void EngineRun::gaveWay(uint64_t bytes) {
     m_result.bytes -= std::min(bytes, m_result.bytes);
 }
 
-void EngineRun::skipped(bool isOther) {
+void EngineRun::skipped() {
     const std::lock_guard hold(m_resultLock);
     ++m_result.skipped;
-    if (isOther) ++m_result.notNewer;
+}
+
+void EngineRun::notNewer(const std::string& path) {
+    const std::lock_guard hold(m_resultLock);
+    ++m_result.skipped;
+    if (m_result.notNewer++ == 0) m_result.firstNotNewer = path;
 }
 
 void EngineRun::renamed(const std::string& source, const std::string& path) {

@@ -75,8 +75,9 @@ public:
     void failed(std::string_view path, std::string_view reason);  // this item; the others go on
     void abort(std::string_view path, std::string_view reason);   // nothing more can work, as on a full disk; told once
     void count(bool folder, uint64_t bytes);
-    void gaveWay(uint64_t bytes);        // a file that was done has lost its place to another entry
-    void skipped(bool isOther = false);  // a file that is to be added and another state of its entry, but not newer
+    void gaveWay(uint64_t bytes);  // a file that was done has lost its place to another entry
+    void skipped();
+    void notNewer(const std::string& path);  // skipped, too: a file to be added that is another state of its entry
     void renamed(const std::string& source, const std::string& path);  // a file got another path than its own
     void archiveGone();                    // the last entry was deleted and the file with it
     void lacks(std::string_view library);  // an item needed it; by its logical name

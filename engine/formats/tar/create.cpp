@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <map>
 #include <optional>
@@ -54,9 +56,10 @@ public:
         m_run.start(size, static_cast<uint32_t>(plan.fresh.size()), EngineRun::ItemWork);
         m_run.log("Creating archive: " + archive + "\n");
         ArchiveSink sink(m_run, file);
-        TarSources sources(plan.fresh, m_run.has("-g"), m_threads);
+        const bool isOneFile = isSingleStream(m_kind);
+        TarSources sources(plan.fresh, m_run.has("-g") && !isOneFile, m_threads);
         const bool written =
-            isSingleStream(m_kind) ? packFile(sink, sources, plan.fresh) : packTree(sink, sources, plan.fresh, size);
+            isOneFile ? packFile(file, sink, sources, plan.fresh) : packTree(sink, sources, plan.fresh, size);
         return written ? file.commit(m_newest) : m_run.failure();
     }
 
@@ -173,7 +176,17 @@ private:
         return true;
     }
 
-    bool packFile(ByteSink& sink, TarSources& sources, const std::vector<NewItem>& items) {
+    // Nobody may read the archive who may not read its one file.
+    static void keepPrivate(const NewArchiveFile& archive, const TarItem& item) {
+        struct stat made {};
+        if (fstat(archive.descriptor(), &made) != 0) return;
+        mode_t readers = item.mode | S_IRUSR | S_IWUSR;
+        if (made.st_gid != item.group) readers = (readers & ~S_IRWXG) | (readers & S_IRWXO) << 3;
+        fchmod(archive.descriptor(), made.st_mode & readers);
+    }
+
+    bool packFile(const NewArchiveFile& archive, ByteSink& sink, TarSources& sources,
+                  const std::vector<NewItem>& items) {
         const std::optional<TarSource> source = items.size() == 1 ? sources.next() : std::nullopt;
         if (source && source->trouble) {
             leaveOut(items.front(), source->trouble);
@@ -184,6 +197,7 @@ private:
             return false;
         }
         const TarItem& item = source->item;
+        keepPrivate(archive, item);
         m_run.item(item.name);
         EncoderOptions how = options();
         how.size = how.expected = item.size;

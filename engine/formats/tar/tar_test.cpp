@@ -738,6 +738,7 @@ TEST_F(Tar, SinglePackedFiles) {
                                                                           {TarArchiveKind::Zst, "x.zst", "x"}};
     for (const auto& [kind, archive, name] : cases) {
         ASSERT_EQ(run('a', folder / archive, {{"big"}}, kind), ArcDone) << archive;
+        EXPECT_EQ(fs::status(folder / archive).permissions(), fs::status(source / "big").permissions()) << archive;
         const auto entries = list(folder / archive);
         ASSERT_TRUE(entries.contains(name)) << archive;
         EXPECT_EQ(entries.at(name).facts.size, kind == TarArchiveKind::Bz2 ? -1 : 700'000) << archive;
