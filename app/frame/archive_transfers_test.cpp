@@ -24,6 +24,7 @@
 #include "app/frame/main_frame.h"
 #include "app/frame/tab_bar.h"
 #include "app/operations/drop_files.h"
+#include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
 #include "app/operations/transfer_data.h"
 #include "app/views/entry_names.h"
@@ -353,6 +354,30 @@ TEST_F(Transfers, CutEntriesMoveOnceWhenPasted) {
     EXPECT_FALSE(has("readme"));
     EXPECT_FALSE(tab().entries->marks[entry("docs/readme")] & MarkCut);
     EXPECT_FALSE(window.commands().action(Cmd::PasteFiles)->isEnabled());
+}
+
+TEST_F(Transfers, WhatWasCutMovesInTheFileThatItsTabShowsByThen) {
+    window.list().selectPaths({"readme"});
+    trigger(Cmd::CutEntries);
+    ASSERT_TRUE(RenameArchiveFile(window.document(), &window, tab(), "renamed.zip"));
+    window.openFolder(entry("docs"));
+    trigger(Cmd::PasteFiles);
+    EXPECT_TRUE(has("docs/readme"));
+    EXPECT_FALSE(has("readme"));
+
+    window.list().selectPaths({"docs/readme"});
+    trigger(Cmd::CutEntries);
+    user.reset();  // who would close the dialog
+    ChooseInSaveDialog("", ToQString(folder / "saved.zip"));
+    trigger(Cmd::SaveArchiveAs);
+    ASSERT_EQ(tab().title, "saved.zip");
+    window.openFolder(entry("other"));
+    trigger(Cmd::PasteFiles);
+    EXPECT_TRUE(has("other/readme"));
+    EXPECT_FALSE(has("docs/readme"));
+    window.openArchives({folder / "renamed.zip"});
+    settle();
+    EXPECT_TRUE(has("docs/readme")) << "the older archive has lost it";
 }
 
 TEST_F(Transfers, EntriesOfAnArchiveThatHasGoneCanStillBePasted) {

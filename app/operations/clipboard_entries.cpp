@@ -176,6 +176,11 @@ void LeaveFilesOfDeleted(const TabData& tab, const ArcEntryMap& before) {
     if (areGone) own->leaveFiles();
 }
 
+void FollowCutEntries(const std::string& before, const std::string& now) {
+    const auto* own = qobject_cast<const TransferData*>(QGuiApplication::clipboard()->mimeData());
+    if (own && own->transfer().move && own->transfer().archive == before) own->follow(now);
+}
+
 void MarkCutEntries(const CKAVORODoc& document) {
     const auto* own = qobject_cast<const TransferData*>(QGuiApplication::clipboard()->mimeData());
     for (const auto& tab : document.tabs()) {

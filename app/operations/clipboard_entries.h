@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 class ArcEntryMap;
@@ -26,6 +27,10 @@ void RenewOnClipboard(TabData& tab, const OpenedItem& stored);
 // copied, or the last of those that were cut or are on a site, every window pastes the files that were made for other
 // programs. `before`: what was listed until then, which lacks those that have only been renamed.
 void LeaveFilesOfDeleted(const TabData& tab, const ArcEntryMap& before);
+
+// The tab that showed the archive `before` has gone on with `now`, as after "save as". What was cut there moves within
+// the new file, where it is marked as cut. The older one keeps it.
+void FollowCutEntries(const std::string& before, const std::string& now);
 
 // Marks the entries that are cut at the moment, in all tabs.
 void MarkCutEntries(const CKAVORODoc& document);

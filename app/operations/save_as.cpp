@@ -13,6 +13,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "app/operations/clipboard_entries.h"
 #include "app/operations/convert_archive.h"
 #include "app/operations/made_beside.h"
 #include "app/operations/put_back.h"
@@ -261,11 +262,16 @@ static void offerEditsAgain(TabData& tab) {
     }
 }
 
+static void goOnWith(CKAVORODoc& document, TabData& tab, const std::string& path) {
+    FollowCutEntries(tab.path, path);
+    document.showMoved(tab, path);
+}
+
 static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
     const std::string path = SaveArchive(tab, operation, owner);
     TabData* replaced = document.findTab(path);
     if (!path.empty()) {
-        document.showMoved(tab, path);
+        goOnWith(document, tab, path);
         offerEditsAgain(tab);
     }
     if (replaced && replaced != &tab) document.RefreshAfterChange(*replaced, operation);
@@ -331,7 +337,7 @@ bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const
         ShowSystemErrorBox(trouble, ToQString(path), owner);
         return false;
     }
-    document.showMoved(tab, path);
+    goOnWith(document, tab, path);
     if (!IsWorkCopy(path)) NoteRecentDocument(path);
     running.changesArchive = true;
     running.finish();

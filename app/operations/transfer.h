@@ -9,8 +9,8 @@
 struct TabData;
 
 // What one Cut, Copy, drag or drop carries, and where it ends. Its maker fills it, the place that takes it sets
-// `target` and `join`, and nobody edits it later: a new Cut or Copy replaces it whole. The clipboard's is owned by the
-// document, a drag's lives as long as the drag.
+// `target` and `join`, and a new Cut or Copy replaces it whole. Later it only follows what becomes of its archive. The
+// clipboard's is owned by the document, a drag's lives as long as the drag.
 struct Transfer {
     // Entries of an archive that is open in this window, side by side in one of its folders; or files from outside,
     // which may be copies of entries whose archive has gone.
