@@ -55,9 +55,13 @@ const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::stri
         const bool isFound = entries.findNamed(item->name()) == entry;
         // Each listing counts as another state of a site. Whether it still has what was copied, it is asked itself.
         const bool isSameState = tab.isSite() ? item->archive != FileStamp{} : item->archive == tab.stamp;
-        const bool isSameEntry = isSameState || (isFound && item->packed.crc && entries[entry].crc);
-        const bool isAsPacked = isSameEntry && !item->isRefused && item->way == OpenedItem::Opened;
-        if ((isOnly || isFound) && (item->isEdited() || isAsPacked)) return &*item;
+        if (!isOnly && !isFound) continue;
+        if (item->isEdited()) return &*item;
+        if (item->isRefused || item->way != OpenedItem::Opened) continue;
+        if (isSameState || (isFound && item->packed.crc && entries[entry].crc)) return &*item;
+        // An entry that AES encrypts has no checksum. It takes an edit back by its size and time alone, so these are
+        // enough for a copy that a program has open. In place of any other one a new copy is made.
+        if (isFound && !tab.isSite() && !ProgramsUsing(LaidFolder::around(item->file).path).empty()) return &*item;
     }
     return nullptr;
 }

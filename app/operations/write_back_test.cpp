@@ -456,6 +456,26 @@ TEST_F(WriteBack, AnEntryHasOneCopyHoweverTheArchiveChangesAroundIt) {
     EXPECT_EQ(read(open()), "news");
 }
 
+// AES keeps no checksum, so that nothing but the size and the time tells whether the entry is still the same.
+TEST_F(WriteBack, AnEncryptedEntryHasOneCopyWhileAProgramHasThatOpen) {
+    const std::string add = "7z a -tzip -mem=AES256 -pone a.zip ";
+    ASSERT_EQ(run("printf text > doc && echo x > x && " + add + "doc x > log"), 0);
+    ArcPasswords().RememberArcPassword(folder / "a.zip", "one");
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& tab = document.current();
+    const auto open = [&] { return OpenedCopies(document, {tab.entries->find("doc")}).at(0); };
+    const std::string first = open();
+    ASSERT_EQ(run("(sleep 20 < '" + first + "' & echo $! > user)"), 0);
+    ASSERT_EQ(run("7z d a.zip x > log"), 0);
+    ASSERT_TRUE(document.refreshIfChanged(tab));
+    EXPECT_EQ(open(), first);
+    ASSERT_EQ(run("kill $(cat user)"), 0);
+    ASSERT_TRUE(WaitFor([&] { return ProgramsUsing(fs::path(first).parent_path()).empty(); }));
+    ASSERT_EQ(run("printf news > doc && touch -r '" + first + "' doc && " + add + "doc > log"), 0);
+    ASSERT_TRUE(document.refreshIfChanged(tab));
+    EXPECT_EQ(read(open()), "news");
+}
+
 TEST_F(WriteBack, ANoAboutAnArchiveThatIsStillOpenHoldsUntilItCloses) {
     ASSERT_EQ(run("echo 1 > x && zip -q inner.zip x && zip -q a.zip inner.zip"), 0);
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));
