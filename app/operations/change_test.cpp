@@ -1118,6 +1118,25 @@ TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
     DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
 }
 
+TEST_F(Changes, EncryptionNamesAnInnerArchiveByItsPlace) {
+    const ArcFile outer{.path = folder / "outer.zip", .type = ArchiveTypeCode::Zip};
+    ArcOperation operation;
+    ASSERT_TRUE(StoreFiles(outer, {makeArchive("inner", zip)}, {}, operation).done());
+    TabData& from = open(outer.path);
+    document.selectTab(from);
+    TabData& inner = open(OpenedCopies(document, {from.entries->find("inner.zip")}).at(0));
+    document.selectTab(inner);
+    WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);  // typed once
+    ScriptedUser user({{Button::Ok}, {Button::Ok, "secret"}, {Button::Cancel}});
+    EXPECT_FALSE(DecryptZip(document, nullptr));
+    EXPECT_TRUE(EncryptZip(document, nullptr));
+    EXPECT_FALSE(EncryptZip(document, nullptr));
+    const std::string place = outer.path + "/inner.zip";
+    EXPECT_EQ(user.said.front(), Tr(Str::NotEncrypted, place));
+    EXPECT_EQ(user.said.back(), Tr(Str::AlreadyEncryptedQuestion, place));
+    DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
+}
+
 TEST_F(Changes, ANewArchiveIsLostOnlyOnPurpose) {
     TabData& tab = document.current();
     {

@@ -6,6 +6,7 @@
 #include "app/archiver/switches.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/document/work_archives.h"
 #include "app/security/password_dialog.h"
 #include "app/views/entry_names.h"
 #include "app/views/thumbnail_batch.h"
@@ -63,7 +64,7 @@ bool EncryptZip(CKAVORODoc& document, QWidget* owner) {
     if (!GetArc().MayChange(tab, running)) return false;
     const bool wasEncrypted = isEncrypted(tab);
     if (wasEncrypted) {
-        const QString question = Tr(Str::AlreadyEncryptedQuestion, tab.path);
+        const QString question = Tr(Str::AlreadyEncryptedQuestion, ShownPath(document, tab));
         if (AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
         if (QueryArcPassword(tab, running).cancelled) return false;  // the present one first
     }
@@ -83,7 +84,7 @@ bool DecryptZip(CKAVORODoc& document, QWidget* owner) {
     TabData& tab = *running.tab;
     if (!GetArc().MayChange(tab, running)) return false;
     if (!isEncrypted(tab)) {
-        AppMessageBox(Tr(Str::NotEncrypted, tab.path), Box::Warning, owner);
+        AppMessageBox(Tr(Str::NotEncrypted, ShownPath(document, tab)), Box::Warning, owner);
         return false;
     }
     const bool done = decrypt(tab, running);
