@@ -188,3 +188,35 @@ TEST_P(UnmarkedNames, KeepTheirBytesWhereTheChosenPageDoesNotExplainThem) {
     ForgetNameCodePage(archive);
     EXPECT_EQ(listed(), "ソース/表.txt");
 }
+
+// Whoever made the archive can read its names, and looks for a changed document where he has put it.
+TEST_P(UnmarkedNames, KeepTheirBytesWhenNobodyHereCanReadThem) {
+    if (GetParam().type != ArchiveTypeCode::Zip) return;
+    static int offered = 0;
+    for (const auto& [first, second, codePage, answer] :
+         {std::tuple("École/À lire.txt", "École/Élévation.txt", 850, 0),
+          {"École/À lire.txt", "École/Élévation.txt", 850, japanese},
+          {"한옥 과제/평면도.txt", "한옥 과제/마당 풍경.txt", korean, 0}}) {
+        SCOPED_TRACE(std::string(first) + " " + std::to_string(answer));
+        make({first, second}, codePage);
+        offered = answer;  // 0: nobody is there to ask
+        host.codePage = [](void*, const char*, size_t) { return offered; };
+        fs::remove_all(out);
+        EXPECT_EQ(run('x'), ArcDone) << failures();
+        const std::string top = fs::directory_iterator(out)->path().filename();
+        command.names = {{top}, {top + "/new.txt"}};
+        for (const auto& file : fs::directory_iterator(out / top))
+            command.names.push_back({top + "/" + file.path().filename().string()});
+        std::ofstream(out / top / "new.txt") << "y";
+        command.letter = 'a';
+        command.archive = archive;
+        command.baseFolder = out;
+        command.outputFolder.clear();
+        command.overwrite = Overwrite::All;
+        EXPECT_EQ(runCommand(command, &host, result), ArcDone) << failures();
+        ForgetNameCodePage(archive);
+        offered = codePage;
+        const std::string folder = std::string(first).substr(0, std::string(first).find('/') + 1);
+        EXPECT_EQ(listed(), std::string(first) + " " + second + " " + folder + " " + folder + "new.txt");
+    }
+}

@@ -26,6 +26,8 @@ struct NewItem {
     bool replaces = false;                 // an entry that goes when this one comes
     std::vector<uint32_t> namesakes = {};  // more old entries that go with that one
     uint32_t meant = UINT32_MAX;           // of several entries with that path the only one that it may replace
+    std::string storedName = {};           // the bytes for `path`, where they are the archive's own (KeepReadings)
+    uint32_t namedLike = UINT32_MAX;       // the old entry from which those are
 };
 
 // What an archive will consist of. Old entries that are not named here are left out.
@@ -53,6 +55,7 @@ struct OldEntries {
     std::function<ArcEntry(uint32_t index)> facts;                // asked only for those that matter
     std::vector<std::pair<uint32_t, std::string>> unmarked = {};  // see KeepReadings
     bool hidesMacCompanions = false;                              // lists leave them out
+    bool takesStoredNames = false;                                // new entries can have names without a mark, too
 };
 
 // The folders of an archive, also those that only stand in the paths of its entries. No file can have such a path.
@@ -77,6 +80,8 @@ ChangePlan planRenaming(EngineRun& run, const OldEntries& old, bool mayReplace =
 // The names that do not say how their bytes stand for text are judged together, so one that goes may have told how to
 // read the others. Those that would be read otherwise without it are renamed to what they are called now: new names are
 // marked. Every plan above has seen to that.
+// Where no known coding explains the names, whoever made the archive still can read them. What goes in then takes the
+// bytes of the entry that it replaces, or of its folder: under what they look like here he would find it elsewhere.
 void KeepReadings(const EngineRun& run, const OldEntries& old, ChangePlan& plan);
 
 // Names of files that go in as they are: those that are packed already, and what -z= adds.

@@ -230,6 +230,10 @@ const std::string& NameCoding::unexplained() const {
     return m_doubted.empty() && !m_hasOtherThanEuc ? m_byChance : m_doubted;
 }
 
+bool NameCoding::isGuessed() const {
+    return !isEucJp() && (!unexplained().empty() || m_page == eucJp);
+}
+
 std::optional<std::string> NameCoding::read(std::string_view name) const {
     if (IsValidUtf8(name)) {
         if (!isOldInDoubt(name)) return std::string(name);

@@ -28,6 +28,8 @@ public:
     bool isEucJp() const { return m_mayBeEucJp && m_eucKana > 1 && !m_hasOtherThanEuc; }
     // Chinese and Korean names look like that, too. So the user is asked.
     bool isPerhapsEucJp() const { return m_mayBeEucJp && !m_hasOtherThanEuc && m_likelierEucJp > clearlyEucJp; }
+    // What the names look like here may be nothing that anybody has written.
+    bool isGuessed() const;
     bool prefersPage() const { return !m_hasUtf8 && (m_hasOther || m_hasUnusualLetters); }
 
     int codePage() const { return m_page; }

@@ -23,6 +23,27 @@ EngineRun::Kind kindOf(const OldEntries& old, uint32_t index) {
     return old.facts(index).kind & EntryFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File;
 }
 
+void takeStoredNames(const OldEntries& old, ChangePlan& plan) {
+    std::unordered_map<std::string_view, std::pair<uint32_t, std::string_view>> known;
+    for (const auto& [index, name] : old.unmarked) {
+        std::string_view path = old.paths[index], bytes = name;
+        if (bytes.ends_with('/')) bytes.remove_suffix(1);
+        while (!path.empty() && !bytes.empty() && known.try_emplace(path, index, bytes).second) {
+            path = FolderOf(path);
+            bytes = FolderOf(bytes);
+        }
+    }
+    for (NewItem& item : plan.fresh) {
+        std::string_view place = item.path;
+        while (!place.empty() && !known.contains(place)) place = FolderOf(place);
+        const std::string_view rest = std::string_view(item.path).substr(place.size());
+        if (place.empty() || IsAscii(item.path) || !IsAscii(rest)) continue;
+        const auto& [index, bytes] = known.at(place);
+        item.storedName = std::string(bytes).append(rest);
+        item.namedLike = index;
+    }
+}
+
 // "what?.txt" may be the very name of an entry. Whoever deletes that one must not lose "whats.txt" with it.
 std::vector<ArcName> withoutNeedlessPatterns(std::vector<ArcName> names, const std::vector<std::string>& paths) {
     for (ArcName& name : names) {
@@ -69,16 +90,28 @@ void KeepReadings(const EngineRun& run, const OldEntries& old, ChangePlan& plan)
         const auto name = item.renamed == ChangePlan::None ? unmarked.find(item.old) : unmarked.end();
         if (name != unmarked.end()) left.emplace_back(&item, name->second);
     }
-    if (left.size() == unmarked.size()) return;
+    const bool mayTakeNames = old.takesStoredNames && !std::ranges::all_of(plan.fresh, IsAscii, &NewItem::path);
+    if (left.size() == unmarked.size() && !mayTakeNames) return;
     const auto judged = [](const std::string& known, const auto& names) {
         return JudgeNames(known, nullptr, [&](const auto& look) {
             for (const auto& [entry, name] : names) look(name);
         });
     };
+    const NameCoding now = judged(archive, unmarked);
+    if (mayTakeNames && now.isGuessed()) {
+        takeStoredNames(old, plan);
+        for (ChangePlan::Item& item : plan.items) {
+            const bool isNamedSo = item.fresh != ChangePlan::None && !plan.fresh[item.fresh].storedName.empty();
+            const auto name = isNamedSo ? unmarked.find(item.replaced) : unmarked.end();
+            if (name != unmarked.end()) left.emplace_back(&item, name->second);
+        }
+    }
+    if (left.size() == unmarked.size()) return;
     // What the user has answered for this archive is forgotten later. He is asked again only by a name that needs it.
-    const NameCoding now = judged(archive, unmarked), later = judged({}, left);
+    const NameCoding later = judged({}, left);
     if (ChosenNameCodePage(archive) && !later.unexplained().empty() && !later.isEucJp()) return;
     for (const auto& [item, name] : left) {
+        if (item->old == ChangePlan::None) continue;
         // A name that is not read whole could not be marked. Its own bytes tell more than a mixture.
         if (later.text(name) == now.text(name) || !IsValidUtf8(old.paths[item->old])) continue;
         item->renamed = static_cast<uint32_t>(plan.paths.size());

@@ -316,6 +316,7 @@ OldEntries ZipOldEntries(const NewZip& zip) {
         if (entry.hasUnmarkedName()) old.unmarked.emplace_back(index, entry.rawName);
     }
     old.hidesMacCompanions = names.isLeftOut("__MACOSX/");
+    old.takesStoredNames = true;
     old.facts = [&zip, times = std::make_shared<ZipTimes>()](uint32_t index) {
         return ZipFacts(zip.oldEntry(index), *times);
     };

@@ -41,14 +41,17 @@ ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const
                        DosTimes& times) {
     ZipRecord record;
     const bool folder = file.kind == ZipSourceFile::Folder;
-    record.name = folder ? source.name + "/" : source.name;
+    const bool isMarked = source.storedName.empty();
+    record.name = isMarked ? source.name : source.storedName;
+    if (folder) record.name += '/';
     record.comment = source.comment;
-    if (!(IsAscii(record.name) && IsAscii(record.comment)) && IsValidUtf8(record.name)) record.flags |= ZipFlagUtf8;
+    if (isMarked && !(IsAscii(record.name) && IsAscii(record.comment)) && IsValidUtf8(record.name))
+        record.flags |= ZipFlagUtf8;
     if (method == ZipMethodDeflate) record.flags |= levelFlags(packing.level);
     if (method == ZipMethodLzma) record.flags |= endMarkFlag;
     record.method = method;
     record.neededBy = ZipVersionNeeded(method, false, folder);
-    record.madeBy = ZipMadeBy(record.neededBy);
+    record.madeBy = isMarked ? ZipMadeBy(record.neededBy) : source.madeBy;
     record.external = source.external ? source.external : externalOf(packing, file);
     record.dosTime = packing.office ? officeTime : times.of(file.written);
     if (packing.exactTimes && !packing.office) {

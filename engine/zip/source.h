@@ -26,6 +26,8 @@ struct ZipSource {
     uint32_t replaces = UINT32_MAX;        // the old entry whose place it takes
     std::vector<uint32_t> namesakes = {};  // more old entries that go with it
     std::string comment;                   // the user's on that entry, in UTF-8
+    std::string storedName = {};           // the bytes for `name` where they are no UTF-8
+    uint16_t madeBy = 0;                   // then by what system, which tells others how to read them
 };
 
 // What the disk says of a source, and its contents.
