@@ -56,8 +56,11 @@ private:
         source.isAligned = m_isForAndroid && source.isStored && replaced != ChangePlan::None && source.size > 0;
         source.comment = std::move(item.comment);
         if (source.comment.empty() && replaced != ChangePlan::None) source.comment = m_zip.oldComment(replaced);
-        if (!item.storedName.empty()) source.madeBy = m_zip.oldEntry(item.namedLike).madeBy;
-        source.storedName = std::move(item.storedName);
+        // One mark tells for the name and the comment that they are UTF-8.
+        if (!item.storedName.empty() && IsAscii(source.comment)) {
+            source.madeBy = m_zip.oldEntry(item.namedLike).madeBy;
+            source.storedName = std::move(item.storedName);
+        }
         // An entry that is only written back keeps its own.
         if (!m_packing.attributes && item.attributes & hasUnixMode) source.external = item.attributes & ~hasUnixMode;
         return source;
