@@ -372,6 +372,17 @@ TEST_F(Requests, OfAPackedFileThatBreaksOffTheBeginningComesOut) {
     EXPECT_EQ(read(folder / "out/cut.txt"), "older\n");
 }
 
+TEST_F(Requests, TheBeginningOfAPackedFileNeedsNoMoreRoomThanThat) {
+    ASSERT_EQ(
+        tool({"sh", "-c", "head -c 3000000 /dev/urandom | gzip -1 > log.gz && truncate -s -9 log.gz && mkdir small"}),
+        0);
+    if (tool({"mount", "-t", "tmpfs", "-o", "size=5m", "none", "small"}) != 0) GTEST_SKIP() << "no disk of our own";
+    EXPECT_EQ(asScript({"-x", "log.gz", "small"}), exitFailed);
+    const Names names = namesIn(folder / "small");
+    EXPECT_EQ(tool({"umount", "small"}), 0);
+    EXPECT_EQ(names, Names{"log_partial"}) << printed;
+}
+
 // Who restores a part of a user's folder over ssh would else learn it from him, the next day.
 TEST_F(Requests, RootIsToldWhatItsOwnerCannotUse) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can make another user's folder";

@@ -193,6 +193,7 @@ int ReadPackedFile(EngineRun& run, TarArchive& archive) {
     if (isDamaged && !archive.isWholeSoFar()) {
         run.told({"Data Error\t", known.name});
         const bool isOfUse = hasAny && !archive.isMangled() && !sink.isTesting() && run.has("--beginning");
+        file.restart();  // the disk may have no room for both
         const bool isKept = isOfUse && keepBeginning(run, sink, known);
         return TarDamaged(run, archive.trouble() + (isKept ? keptText : ""));
     }
