@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <map>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -71,6 +73,14 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
 
 namespace {
 
+// Whoever opened a readable entry may not know the password that others in the archive have.
+std::optional<std::string> passwordFor(const TabData& tab, const std::string& file, ArcOperation& operation) {
+    std::vector<OpenedItem> neighbours;
+    std::ranges::copy_if(tab.openedItems, std::back_inserter(neighbours),
+                         [&](const OpenedItem& item) { return IsBelow(file, fs::path(item.file).parent_path()); });
+    return PasswordBeside(tab, std::move(neighbours), operation);
+}
+
 // It is an entry like the others now, and its program may save it once more. One that gave way to a namesake has
 // another name there.
 void takeAsOpened(TabData& tab, OpenedItem item, const LaidState& stored, const std::vector<ArcRenamed>& renamed) {
@@ -101,7 +111,11 @@ void addToArchive(TabData& tab, const std::vector<OpenedItem*>& items, ArcOperat
             files.push_back(item->file);
             states.push_back(RunOnWorker([&] { return StateNow(item->file); }));
         }
+        const std::optional<std::string> known = operation.password;
+        const std::optional<std::string> password = passwordFor(tab, files.front(), operation);
+        if (password) operation.password = password;
         const StoredFiles stored = StoreFiles(tab, files, place.first, operation);
+        if (password) operation.password = known;
         if (!stored.done() && !stored.isNothingNew()) continue;
         for (size_t at = 0; at < made.size(); ++at) {
             made[at]->settle(states[at]);

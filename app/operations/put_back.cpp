@@ -152,6 +152,18 @@ bool TakesBack(const ArcFile& archive) {
     return isWritable(archive) && archive.type != ArchiveTypeCode::Cab && archive.type != ArchiveTypeCode::CabSfx;
 }
 
+std::optional<std::string> PasswordBeside(const TabData& tab, std::vector<OpenedItem> entries,
+                                          ArcOperation& operation) {
+    const Present now = tab.isSite() ? Present() : presentEntries(tab, operation);
+    std::optional<std::string> password;
+    for (OpenedItem& item : entries) {
+        if (!now.entries || !findAgain(*now.entries, item)) return std::nullopt;
+        password = passwordFor(tab, item);
+        if (password != "") break;
+    }
+    return password;
+}
+
 void NotePacked(const TabData& tab, OpenedItem& item, const LaidState& stored) {
     item.packed.size = tab.isSite() ? notListed : static_cast<int64_t>(stored.size);
     item.packed.writeTime = tab.container == ArcFile::Office ? NoTime : stored.writeTime;  // such documents keep none

@@ -1,5 +1,9 @@
 #pragma once
 
+#include <optional>
+#include <string>
+#include <vector>
+
 #include "app/archiver/tab.h"
 
 struct ArcOperation;
@@ -13,6 +17,10 @@ bool TakesBack(const ArcFile& archive);
 bool PutBack(TabData& tab, OpenedItem& item, ArcOperation& operation);
 // The list has been read again after that: the copies' entries may have other places now.
 void FollowListing(TabData& tab);
+
+// For what a program has made beside these opened entries, and which mostly holds what they hold: none when all of them
+// can be read without one. Nothing: that of the archive, if it has one.
+std::optional<std::string> PasswordBeside(const TabData& tab, std::vector<OpenedItem> entries, ArcOperation& operation);
 
 // The archive has got that state of the item's copy: its entry will be known again by this.
 void NotePacked(const TabData& tab, OpenedItem& item, const LaidState& stored);

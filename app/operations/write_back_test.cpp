@@ -238,6 +238,27 @@ TEST_F(WriteBack, OnlyAnEntryThatWasEncryptedIsEncryptedAgain) {
     }
 }
 
+TEST_F(WriteBack, WhatIsSavedBesideAReadableEntryStaysReadable) {
+    for (const char* name : {"doc", "secret", "near"}) std::ofstream(folder / name) << "text";
+    for (const std::string type : {"zip", "7z"}) {
+        const std::string archive = folder / ("a." + type);
+        ASSERT_EQ(run("7z a -pone a." + type + " secret > log && 7z a a." + type + " doc near > log"), 0);
+        ArcPasswords().RememberArcPassword(archive, "one");
+        ASSERT_TRUE(document.openArchive(archive));
+        for (const char* name : {"doc", "secret", "near"})
+            write(OpenedCopies(document, {document.current().entries->find(name)}).at(0) + ".pdf", "exported");
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(document.closeTab(document.current()));
+        const auto shows = [&](const std::string& entry) {
+            return run("7z x -so -p a." + type + " " + entry + " < /dev/null 2> log | grep -q exported") == 0;
+        };
+        EXPECT_TRUE(shows("doc.pdf")) << archive;
+        EXPECT_TRUE(shows("near.pdf")) << archive;
+        EXPECT_FALSE(shows("secret.pdf")) << archive;
+        EXPECT_EQ(run("7z t -pone a." + type + " secret.pdf > log"), 0) << archive;
+    }
+}
+
 // 7z encrypts no empty file, so that for a while nothing tells of the archive's password.
 TEST_F(WriteBack, AnEncryptedEntryThatWasEmptiedIsEncryptedAgain) {
     std::ofstream(folder / "secret") << "text";
