@@ -188,6 +188,9 @@ private:
     }
     CKAVORODoc& document() { return m_window->document(); }
     void openWindow() {
+        // Qt remembers over which widget something is being dragged, also when that goes with its window.
+        QDragLeaveEvent leave;
+        if (m_window) QCoreApplication::sendEvent(m_window->list().currentWidget(), &leave);
         m_window = std::make_unique<CMainFrame>(m_application);
         m_window->resize(900, 600);
         m_window->show();
