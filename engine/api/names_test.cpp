@@ -220,3 +220,26 @@ TEST_P(UnmarkedNames, KeepTheirBytesWhenNobodyHereCanReadThem) {
         EXPECT_EQ(listed(), std::string(first) + " " + second + " " + folder + " " + folder + "new.txt");
     }
 }
+
+// One strange name is no reason to give up the mark that lets everybody read the others.
+TEST_P(UnmarkedNames, LeaveNewOnesMarkedWhereOnlyOneIsStrange) {
+    if (GetParam().type != ArchiveTypeCode::Zip) return;
+    for (const int codePage : {65001, japanese}) {
+        SCOPED_TRACE(codePage);
+        const std::string top = "テスト/";
+        makeOf({EncodeText(top, codePage) + "\xFC.txt"});
+        fs::create_directories(out / top);
+        std::ofstream(out / top / "new.txt") << "y";
+        command.letter = 'a';
+        command.archive = archive;
+        command.baseFolder = out;
+        command.outputFolder.clear();
+        command.names = {{top + "new.txt"}};
+        EXPECT_EQ(runCommand(command, &host, result), ArcDone) << failures();
+        const std::string bytes = read(archive);
+        const size_t name = bytes.rfind(top + "new.txt");
+        ASSERT_NE(name, bytes.npos);
+        constexpr size_t flagsAt = 8;
+        EXPECT_TRUE(ByteReader(std::string_view(bytes).substr(name - ZipCentralSize + flagsAt)).u16() & ZipFlagUtf8);
+    }
+}

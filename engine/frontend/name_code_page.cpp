@@ -231,7 +231,8 @@ const std::string& NameCoding::unexplained() const {
 }
 
 bool NameCoding::isGuessed() const {
-    return !isEucJp() && (!unexplained().empty() || m_page == eucJp);
+    if (m_hasKana || isEucJp()) return false;
+    return !unexplained().empty() || (m_page == eucJp && m_mayBeEucJp);
 }
 
 std::optional<std::string> NameCoding::read(std::string_view name) const {

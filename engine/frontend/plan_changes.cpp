@@ -39,6 +39,7 @@ void takeStoredNames(const OldEntries& old, ChangePlan& plan) {
         const std::string_view rest = std::string_view(item.path).substr(place.size());
         if (place.empty() || IsAscii(item.path) || !IsAscii(rest)) continue;
         const auto& [index, bytes] = known.at(place);
+        if (IsValidUtf8(bytes)) continue;  // everybody can read it
         item.storedName = std::string(bytes).append(rest);
         item.namedLike = index;
     }

@@ -23,6 +23,12 @@ uint32_t externalOf(const ZipPacking& packing, const ZipSourceFile& file) {
     return mode << 16 | dos;
 }
 
+// Only entries of Unix systems have permissions. Without any, everybody may read a file and nobody run it.
+bool needsMode(uint32_t external) {
+    const uint32_t mode = external >> 16;
+    return S_ISLNK(mode) || !(mode & S_IROTH) || (S_ISREG(mode) && mode & S_IXUSR);
+}
+
 uint16_t levelFlags(int level) {
     constexpr uint16_t normal = 0, maximum = 2, fast = 4, superFast = 6;
     return level == 1 ? superFast : level == 2 ? fast : level >= 8 ? maximum : normal;
@@ -51,8 +57,8 @@ ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const
     if (method == ZipMethodLzma) record.flags |= endMarkFlag;
     record.method = method;
     record.neededBy = ZipVersionNeeded(method, false, folder);
-    record.madeBy = isMarked ? ZipMadeBy(record.neededBy) : source.madeBy;
     record.external = source.external ? source.external : externalOf(packing, file);
+    record.madeBy = isMarked || needsMode(record.external) ? ZipMadeBy(record.neededBy) : source.madeBy;
     record.dosTime = packing.office ? officeTime : times.of(file.written);
     if (packing.exactTimes && !packing.office) {
         const std::string time = ZipUnixTime(file.written);

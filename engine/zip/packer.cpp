@@ -215,7 +215,7 @@ bool ZipPacker::begin(Large& large) {
     large.record.longSizes = large.source->size >= UINT32_MAX - (mayGrow ? growth : 0);
     if (large.record.longSizes) {
         large.record.neededBy = ZipVersionNeeded(large.method, true, false);
-        if (large.source->storedName.empty()) large.record.madeBy = ZipMadeBy(large.record.neededBy);
+        if (large.record.madeBy != large.source->madeBy) large.record.madeBy = ZipMadeBy(large.record.neededBy);
     }
     if (large.source->isAligned) m_zip.alignLike(large.source->replaces, large.record);
     std::string head;

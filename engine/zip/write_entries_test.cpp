@@ -701,6 +701,27 @@ TEST_F(ZipWriting, AFileWhoseNameIsNoUtf8TakesItsOwnPlaceAgain) {
     }
 }
 
+// Its name takes the bytes of a folder that nobody here can read, from a system that knows no permissions.
+TEST_F(ZipWriting, AFileInAFolderOfDosKeepsItsPermissions) {
+    constexpr uint16_t dos = 20;
+    const std::string folderName = "芯ole";  // "École"
+    const std::string bytes = makeZip({{"\x90"
+                                        "cole/\xB7 lire.txt",
+                                        "x", 0, 0, dos, AttributeArchive}})
+                                  .all();
+    std::ofstream(archive, std::ios::binary) << bytes;
+    std::vector<ArcName> names;
+    for (const auto& [name, mode] : {std::pair("run.sh", 0755), {"key.txt", 0600}, {"plan.txt", 0644}}) {
+        put(folderName + "/" + name, "x");
+        chmod((disk / folderName / name).c_str(), static_cast<mode_t>(mode));
+        names.push_back({folderName + "/" + name});
+    }
+    ASSERT_EQ(run('a', names), ArcDone);
+    ASSERT_EQ(run('x'), ArcDone);
+    for (const ArcName& name : names)
+        EXPECT_EQ(fs::status(out / name.path).permissions(), fs::status(disk / name.path).permissions()) << name.path;
+}
+
 TEST_F(ZipWriting, AMoveLeavesTheArchiveAndWhatHasChanged) {
     const fs::path moved = disk / "d", inside = moved / "own.zip";
     const std::string base = disk;
