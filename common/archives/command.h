@@ -61,20 +61,21 @@ struct ArcFailure {
 struct ArcRenamed {
     std::string source, path;
 };
+// New fields come last: an older engine clears what it knows before it refuses the layout.
 struct ArcResult {
     int code = -1;
     std::string log;  // UTF-8, one line an entry
     std::vector<ArcFailure> failures;
     std::vector<ArcRenamed> renamed;
     uint32_t files = 0, folders = 0, skipped = 0;
-    uint32_t notNewer = 0;      // of the skipped: files that differ from their entries, which stay by the rule
-    std::string firstNotNewer;  // the path of one of them
+    uint32_t notNewer = 0;  // of the skipped: files that differ from their entries, which stay by the rule
     uint64_t bytes = 0;
     bool archiveGone = false;       // the last entry was deleted and the file with it
     bool severalPasswords = false;  // no single one has opened all encrypted items
     bool headersDamaged = false;    // of a ZIP whose entries are whole
     bool diskFull = false;          // something is missing for want of room; another try may bring it
     std::string missing;            // a library that some items needed, by its logical name
+    std::string firstNotNewer;      // the path of one of `notNewer`
 };
 
 // ArcResult::code. Success is 0 and nothing else.

@@ -114,7 +114,6 @@ void explainRefusal(ArcResult& result) {
 template <typename Work>
 int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& result, Work work) {
     result = {};
-    if (command.layout != ArcCommandLayout) return result.code = ArcFailed;
     try {
         SettingsStore::get().follow();  // the host writes into the file that counts now, and here they are only read
         const ArcHandler* handler = findHandler(command.type);
@@ -166,7 +165,7 @@ int runHandler(const ArcCommand& command, const ZelborHost* host, ArcResult& res
 
 int runCommand(const ArcCommand& command, const ZelborHost* host, ArcResult& result) {
     ChangeLock lock;
-    const bool changes = command.layout == ArcCommandLayout && !onlyReads(command.letter);
+    const bool changes = !onlyReads(command.letter);
     if (changes && !waitForTurn(lock, command, host)) return (result = {.code = ArcCancelled}).code;
     std::string report;
     runHandler(command, host, result, [&](const ArcHandler& handler, EngineRun& run) -> int {
@@ -180,7 +179,7 @@ int runCommand(const ArcCommand& command, const ZelborHost* host, ArcResult& res
     const size_t title = result.log.find("\n\n");  // the log begins with the archive's name
     result.log.insert(title == std::string::npos ? 0 : title + 2, report);
     if (result.code == ArcCancelled && !result.log.ends_with("aborted.\n")) result.log += "\naborted.\n";
-    if (command.layout == ArcCommandLayout) explainPiece(command, result);
+    explainPiece(command, result);
     explainRefusal(result);
     return result.code;
 }
@@ -201,6 +200,6 @@ int listEntries(const ArcCommand& command, const ZelborHost* host, void* owner, 
         batch.flush();  // also what was read before a damaged place
         return code;
     });
-    if (command.layout == ArcCommandLayout) explainPiece(command, result);
+    explainPiece(command, result);
     return result.code;
 }

@@ -76,6 +76,14 @@ bool provePassword(const char* path, int type, const OpenedArchive::Item& item, 
     return runCommand(test, &host, result) == ArcDone;
 }
 
+// The engine may be newer or older than a program that runs since before an update, or than one that finds an updated
+// engine beside its own. What lies behind the first field of the result is then unknown.
+bool isOfAnotherBuild(const ArcCommand& command, ArcResult& result) {
+    if (command.layout == ArcCommandLayout) return false;
+    result.code = ArcFailed;
+    return true;
+}
+
 }  // namespace
 
 uint16_t ZelborGetVersion() {
@@ -83,18 +91,18 @@ uint16_t ZelborGetVersion() {
 }
 
 int RunArcCommand(const ArcCommand* command, const ZelborHost* host, ArcResult* result) {
-    if (!command || !result) return ArcFailed;
+    if (!command || !result || isOfAnotherBuild(*command, *result)) return ArcFailed;
     return guarded(ArcFailed, [&] { return runCommand(*command, host, *result); });
 }
 
 int ListArcEntries(const ArcCommand* command, const ZelborHost* host, void* owner, ArcListSink sink,
                    ArcResult* result) {
-    if (!command || !sink || !result) return ArcFailed;
+    if (!command || !sink || !result || isOfAnotherBuild(*command, *result)) return ArcFailed;
     return guarded(ArcFailed, [&] { return listEntries(*command, host, owner, sink, *result); });
 }
 
 int ReadArcContents(const ArcCommand* command, const ZelborHost* host, ArcContentsTaker* taker, ArcResult* result) {
-    if (!command || !taker || !result) return ArcFailed;
+    if (!command || !taker || !result || isOfAnotherBuild(*command, *result)) return ArcFailed;
     return guarded(ArcFailed, [&] { return readContents(*command, host, *taker, *result); });
 }
 

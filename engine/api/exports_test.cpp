@@ -242,8 +242,13 @@ TEST_F(ExportsTest, UnservedTypesAndMissingThings) {
     command.archive = archive;
     command.letter = 't';
     EXPECT_EQ(RunArcCommand(&command, nullptr, &result), ArcDone);
-    ++command.layout;
-    EXPECT_EQ(RunArcCommand(&command, nullptr, &result), ArcFailed);
+    ++command.layout;  // that program's result may have other fields, or end earlier
+    result.missing = "untouched";
+    for (const char letter : {'t', 'a'}) {
+        command.letter = letter;
+        EXPECT_EQ(RunArcCommand(&command, nullptr, &result), ArcFailed);
+        EXPECT_EQ(result.missing, "untouched");
+    }
 }
 
 TEST(Exports, PasswordsAndData) {
