@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -60,6 +61,8 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     int listResult = 0;  // of the last attempt: ArcDone, or the list may lack entries
     // place
     std::string currentFolder;  // "/"-separated, empty at the top
+    // Shown when the user last went to another program. Another one now: he has opened that since.
+    std::optional<std::string> folderLeft;
     ArcName selectAfterLoad;
     std::vector<std::string> selectNext;  // paths in the shown folder: selected once the list shows them
     bool keysMeanNext = false;            // they or what they hold have just arrived, and F2 or Delete is for them

@@ -544,6 +544,25 @@ TEST_F(ChangeCommands, TheClickThatBringsTheUserBackFromAnEditorSelectsWhatItMee
     }
 }
 
+TEST_F(ChangeCommands, TheFolderThatTheUserOpensWhenHeComesBackFromAnEditorStays) {
+    struct {
+        const char *left, *opened, *shown, *text;
+    } const cases[] = {{"docs", "", "", "edited"}, {"", "", "docs", "edited again"}};
+    for (const auto& one : cases) {
+        QApplication::setActiveWindow(&window);
+        window.openFolder(entries().find(one.left));
+        settle();
+        edit(one.text);  // only now, as the window that becomes active asks by itself
+        QApplication::setActiveWindow(nullptr);
+        window.openFolder(entries().find(one.opened));
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        CheckShownArchive(window);
+        EXPECT_TRUE(WaitFor([&] { return user.said.size() == 1 && !window.document().operation(); }));
+        settle();
+        EXPECT_EQ(window.document().current().currentFolder, one.shown) << "what is pasted next goes there";
+    }
+}
+
 TEST_F(ChangeCommands, KeysMeanAnEditThatIsBackAndNotItsFolder) {
     QApplication::setActiveWindow(&window);
     window.openFolder(ArcEntryMap::None);

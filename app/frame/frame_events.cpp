@@ -1,5 +1,6 @@
 // What comes from the desktop and the user.
 
+#include <QApplication>
 #include <QCloseEvent>
 #include <QWindow>
 #include <fstream>
@@ -87,6 +88,10 @@ bool CMainFrame::event(QEvent* event) {
     // The user may restore the settings while he is elsewhere.
     if (event->type() == QEvent::WindowActivate || event->type() == QEvent::WindowDeactivate)
         SettingsStore::get().follow();
+    // To another program: a message box of this one leaves an active window.
+    if (event->type() == QEvent::WindowDeactivate && !QApplication::activeWindow()) {
+        for (const auto& tab : m_document.tabs()) tab->folderLeft = tab->currentFolder;
+    }
     // Later, because a message box that closes brings us here too.
     if (event->type() == QEvent::WindowActivate) {
         QMetaObject::invokeMethod(

@@ -106,8 +106,9 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered);
     for (size_t at = 0; at < offered.size(); ++at) {
         OpenedItem* const item = offered[at];
-        // The click that brought the user back may have selected another entry.
+        // The click that brought the user back may have selected another entry, or opened the folder he needs next.
         const SelectionStays selectionStays(tab, tab.entries->find(item->entry));
+        const bool hasMovedOn = tab.folderLeft.value_or(tab.currentFolder) != tab.currentFolder;
         const int answer = answerForAll ? *answerForAll
                                         : AskAboutEdits(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item},
                                                         StaysOut, ArchiveLine(document, tab));
@@ -120,7 +121,7 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
             offered.erase(offered.begin(), offered.begin() + static_cast<std::ptrdiff_t>(at));
             return offerElsewhereAfter(*refusal, offered, when);
         } else if (PutBack(tab, *item, operation)) {
-            if (when == WriteBackWhen::Returning && selectionStays) tab.selectAfterLoad = item->name();
+            if (when == WriteBackWhen::Returning && !hasMovedOn && selectionStays) tab.selectAfterLoad = item->name();
         } else if (WasCancelled(operation)) {  // then the others do not go back either
             offered.erase(offered.begin(), offered.begin() + static_cast<std::ptrdiff_t>(at));
             for (OpenedItem* left : offered) left->offered = ChangeTimeOf(left->file);

@@ -18,8 +18,8 @@ struct ArcOperation;
 bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation);
 
 // The same for the user who comes back to the window, refreshes it or leaves the tab; the list shows what came of it,
-// unless he is working with what is selected there. Archives that are open from inside this one come first, since their
-// edits reach it only through them. Does nothing while an operation runs.
+// unless he is working with what is selected there or has just opened another folder. Archives that are open from
+// inside this one come first, since their edits reach it only through them. Does nothing while an operation runs.
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when = WriteBackWhen::Returning);
 
 // Whether the user who comes back to the window has still to be asked.

@@ -341,7 +341,13 @@ bool CKAVOROView::eventFilter(QObject* watched, QEvent* event) {
 bool CKAVOROView::takeDoubleClick(const QMouseEvent& click) {
     if (pressBox(click)) return true;
     if (click.button() != Qt::LeftButton) return false;
-    const QModelIndex index = view()->indexAt(click.pos());
+    // The first press has brought the window to the front, and then its archive was found changed by another one. The
+    // entry that it met may have another row by now. If it met no entry but a question above the list, such as that
+    // before deleting, nobody wants to open what lies there.
+    const bool beganHere = click.timestamp() - m_pressedAt <= static_cast<quint64>(QApplication::doubleClickInterval());
+    const bool isForgotten = m_isPressForgotten && beganHere && selectedCount() == 1;
+    const QModelIndex index =
+        isForgotten ? m_rows.index(m_rows.rowOf(selectedEntries().front()), 0) : view()->indexAt(click.pos());
     const bool onEntry = index.isValid();
     // Another folder comes into view, and the rest of the click would open what then lies under the mouse.
     if (onEntry ? m_openOnClick : m_upOnDoubleClick) {
@@ -354,11 +360,7 @@ bool CKAVOROView::takeDoubleClick(const QMouseEvent& click) {
         emit propertiesWanted();
         return true;
     }
-    // The first press has brought the window to the front, and then its archive was found changed by another one. If it
-    // met no entry but a question above the list, such as that before deleting, nobody wants to open what lies there.
-    const bool beganHere = click.timestamp() - m_pressedAt <= static_cast<quint64>(QApplication::doubleClickInterval());
-    const bool isForgotten = m_isPressForgotten && beganHere;
-    if (!isForgotten || selectedCount() != 1 || !m_selection.isRowSelected(index.row())) return false;
+    if (!isForgotten) return false;
     m_keepsRelease = true;
     openRow(index);
     return true;

@@ -378,21 +378,28 @@ TEST(EntryList, ADoubleClickOpensAnEntryWhoseListIsReadAgainMeanwhile) {
     view.setViewMode(ViewMode::Details);
     view.resize(900, 600);
     view.show();
-    const auto table = sampleTable();
+    auto table = sampleTable();
     view.showFolder(table, ArcEntryMap::None);
-    std::vector<uint32_t> opened;
-    QObject::connect(&view, &CKAVOROView::entryOpened, [&](uint32_t entry) { opened.push_back(entry); });
+    std::vector<std::string> opened;
+    QObject::connect(&view, &CKAVOROView::entryOpened, [&](uint32_t entry) { opened.push_back(table->path(entry)); });
     auto* list = static_cast<QAbstractItemView*>(view.currentWidget());
-    const QPointF place = list->visualRect(view.rows().index(0, 0)).center();
+    const int row = view.rows().rowOf(table->find("b9.txt"));
+    const QPointF place = list->visualRect(view.rows().index(row, 0)).center();
     const auto clickTwice = [&](quint64 first, quint64 second) {
         sendButton(*list, QEvent::MouseButtonPress, place, first);
         sendButton(*list, QEvent::MouseButtonRelease, place, first);
+        view.storeSelection();
+        const auto again = std::make_shared<ArcEntryMap>();  // without those above
+        for (const char* name : {"b9.txt", "A.png", "c.txt", "d.txt", "e.txt"}) again->add(name, facts(300));
+        again->finish();
+        again->takeMarks(*table);
+        table = again;
         view.showFolder(table, ArcEntryMap::None);
         sendButton(*list, QEvent::MouseButtonDblClick, place, second);
         sendButton(*list, QEvent::MouseButtonRelease, place, second);
     };
     clickTwice(1000, 1200);
-    EXPECT_EQ(opened, std::vector{view.rows().entry(0)});
+    EXPECT_EQ(opened, std::vector<std::string>{"b9.txt"});
     clickTwice(5000, 9000);
     EXPECT_EQ(opened.size(), 1u) << "the first click of the two was the answer to a question above the list";
 }
