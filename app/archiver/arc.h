@@ -15,10 +15,11 @@ struct CMyFtp;
 struct ArcSources {
     std::string baseFolder;
     std::vector<ArcName> names;
-    std::vector<ArcFailure> left;     // what cannot go in, and why
-    std::vector<ArcRenamed> renamed;  // known once they are stored
-    std::vector<std::string> links;   // given by name and kept as links to what does not go in
-    std::vector<std::string> hollow;  // links to nothing or an empty folder, where what they lead to was to go in
+    std::vector<std::string> targets;  // paths in the archive for the names at the same places; empty: their own
+    std::vector<ArcFailure> left;      // what cannot go in, and why
+    std::vector<ArcRenamed> renamed;   // known once they are stored
+    std::vector<std::string> links;    // given by name and kept as links to what does not go in
+    std::vector<std::string> hollow;   // links to nothing or an empty folder, where what they lead to was to go in
     uint64_t bytes = 0;
     uint32_t files = 0;
     uint32_t filtered = 0;  // files and whole folders that only the filters keep out

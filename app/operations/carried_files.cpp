@@ -117,6 +117,7 @@ bool CarriedFiles::extract(const std::vector<size_t>& part, const fs::path& fold
     });
     const ArcResult result = GetArc().Command(command, m_running);
     m_hadSeveralPasswords |= result.severalPasswords;
+    for (const ArcRenamed& one : result.renamed) m_entryNames.emplace(folder / one.path, LastPart(one.source));
     return result.code == ArcDone;
 }
 

@@ -8,6 +8,7 @@
 
 #include "app/archiver/arc.h"
 #include "app/core/stage_folder.h"
+#include "app/operations/store_files.h"
 
 struct RunningOperation;
 struct Transfer;
@@ -40,6 +41,7 @@ public:
     const std::string& baseFolder() const { return m_baseFolder; }     // in the source
     const std::filesystem::path& folder() const { return m_stage.path; }
     const std::error_code& reason() const { return m_stage.reason; }  // why there is no folder for them
+    const EntryNames& entryNames() const { return m_entryNames; }     // of files that the disk calls otherwise
     bool hadSeveralPasswords() const { return m_hadSeveralPasswords; }
 
 private:
@@ -58,5 +60,6 @@ private:
     const StageFolder m_stage{"stage"};
     std::vector<ArcName> m_names;
     std::vector<std::string> m_files;
+    EntryNames m_entryNames;
     bool m_hadSeveralPasswords = false;
 };

@@ -151,7 +151,7 @@ private:
         m_running.choices.faithful = true;
         if (isSite()) m_running.choices.attributes = true;
         if (isBesideOriginals()) m_running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one
-        return StoreFiles(m_target, m_carried.files(), m_transfer.target.folder, m_running);
+        return StoreFiles(m_target, m_carried.files(), m_transfer.target.folder, m_running, m_carried.entryNames());
     }
 
     // A file that is new or has grown since it was listed may still be arriving on the site, and what came of it is not

@@ -337,7 +337,7 @@ TEST_F(Changes, EntriesOfARarArchiveAreCopiedWhereNoProgramWritesSuchArchives) {
     setenv("PATH", path.c_str(), 1);
 }
 
-TEST_F(Changes, AnEntryWhoseNameIsTooLongForADiskIsCopied) {
+TEST_P(ChangesIn, AnEntryWhoseNameIsTooLongForADiskKeepsItInAnotherArchive) {
     const std::string half(150, 'n'), whole = half + "-" + half;
     write("in/" + half + "/" + half, "text");
     ArcOperation operation;
@@ -348,9 +348,10 @@ TEST_F(Changes, AnEntryWhoseNameIsTooLongForADiskIsCopied) {
     for (size_t at = 0; (at = bytes.find(half + "/" + half, at)) != bytes.npos;) bytes[at + half.size()] = '-';
     write("long.zip", bytes);
     TabData& from = open(archive.path);
-    TabData& to = open(makeArchive("to", zip));
-    EXPECT_TRUE(paste(from, {whole}, to, "docs/sub", false));
-    EXPECT_EQ(to.entries->totals(to.entries->find("docs/sub")).files, 2u) << listed(to);
+    TabData& to = open(makeArchive("to", GetParam()));
+    EXPECT_TRUE(paste(from, {whole}, to, "docs/sub", true));
+    EXPECT_EQ(listed(to), "docs|docs/a.txt|docs/sub|docs/sub/c|docs/sub/" + whole + "|readme|");
+    EXPECT_EQ(listed(from), half + "|") << "it has moved";
 }
 
 // As "zip up.zip a.txt ../a.txt" makes it.

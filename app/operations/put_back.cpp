@@ -124,7 +124,8 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     LaidState now = RunOnWorker([&] { return StateNow(item.file); });
     const PrivateFolder stage("stage");
     std::error_code reason;
-    const fs::path file = namedLikeEntry(item, stage, reason);
+    const bool isTooLong = LastPart(item.entry).size() > NAME_MAX && holdsLongNames(tab.type);  // for any disk
+    const fs::path file = isTooLong ? fs::path(item.file) : namedLikeEntry(item, stage, reason);
     if (reason) {
         ShowSystemErrorBox(reason, ToQString(item.file));
         return ArcFailed;
@@ -133,6 +134,7 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     command.baseFolder = file.parent_path();
     command.names = {NameOfEntry(file.filename(), item.packed, item.archive)};
     command.outputFolder = FolderOf(item.entry);
+    if (isTooLong) command.targets = {item.entry};
     command.password = passwordFor(tab, item);
     const int code = GetArc().Command(command, operation).code;
     // A second name counts as a change of the file, though not of its contents.

@@ -230,6 +230,17 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
     });
 }
 
+// One for each source; empty: it goes in under its own name.
+std::vector<std::string> targetsOf(const ArcSources& sources, const std::string& folder, const EntryNames& entryNames) {
+    std::vector<std::string> targets(sources.names.size());
+    for (size_t at = 0; at < targets.size(); ++at) {
+        const std::string& path = sources.names[at].path;
+        const auto name = entryNames.find(sources.baseFolder + "/" + path);
+        if (name != entryNames.end()) targets[at] = PathIn(folder, PathIn(std::string(FolderOf(path)), name->second));
+    }
+    return targets;
+}
+
 // Whether all that is still there is the archive's own backup, or was kept out of it by the user's own rules.
 bool isLeftOut(const fs::path& path, const fs::path& base, const FileFilter& filter, const fs::path& backup) {
     if (path == backup) return true;
@@ -359,8 +370,9 @@ bool GoInWithoutFolders(const ArcFile& archive, const std::vector<std::string>& 
 }
 
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
-                       ArcOperation& operation) {
+                       ArcOperation& operation, const EntryNames& entryNames) {
     ArcSources sources = GetArc().CollectFiles(files, archive, operation);
+    if (!entryNames.empty() && holdsLongNames(archive.type)) sources.targets = targetsOf(sources, folder, entryNames);
     if (sources.isAllFiltered() && !sources.names.empty() && !MayAddOnlyFolders()) sources = {};
     return StoreSources(archive, std::move(sources), folder, operation);
 }
@@ -386,13 +398,19 @@ StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::
     command.baseFolder = stored.sources.baseFolder;
     command.outputFolder = folder;
     command.names = stored.sources.names;
+    command.targets = stored.sources.targets;
     const bool becomesProgram = isNew && IsBuiltAsSfx(operation.choices);
     stored.result = becomesProgram ? PackAsSfx(command, operation) : GetArc().Command(command, operation);
     stored.sources.renamed = stored.result.renamed;
+    // These stand behind what the engine tells, which holds for its sources.
     if (operation.choices.withoutFolders.value_or(false)) {
-        for (const ArcName& name : command.names)  // behind what the engine tells, which holds for its sources
+        for (const ArcName& name : command.names)
             stored.sources.renamed.push_back(
                 {command.baseFolder + "/" + name.path, PathIn(folder, LastPart(name.path))});
+    }
+    for (size_t at = 0; at < command.targets.size(); ++at) {
+        if (!command.targets[at].empty())
+            stored.sources.renamed.push_back({command.baseFolder + "/" + command.names[at].path, command.targets[at]});
     }
     return stored;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "app/archiver/arc.h"
@@ -38,10 +39,13 @@ void TellStayedOut(QWidget* owner, const StoredFiles& stored);
 // that they share.
 bool GoInWithoutFolders(const ArcFile& archive, const std::vector<std::string>& files);
 
+// What entries are called where the disk has given their files other names, by the paths of these.
+using EntryNames = std::unordered_map<std::string, std::string>;
+
 // Into `folder` of the archive; empty: the top. Makes the archive when it is not there or empty. What lies in the
 // folder already is treated as the operation's choices and the settings say.
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
-                       ArcOperation& operation);
+                       ArcOperation& operation, const EntryNames& entryNames = {});
 // The same for a caller that has its own list of names.
 StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::string& folder,
                          ArcOperation& operation);

@@ -171,19 +171,23 @@ TEST_F(WriteBack, ARenamedEntryTakesItsEditedCopyBack) {
     }
 }
 
-TEST_F(WriteBack, ALongKoreanNameOfAMacTakesItsEditBack) {
-    std::string apart;
-    while (apart.size() <= NAME_MAX) apart += "\u1112\u1161\u11AB";
-    ASSERT_EQ(run("python3 -c \"import zipfile; archive = zipfile.ZipFile('a.zip', 'w'); archive.writestr('" + apart +
-                  "', 'text'); archive.writestr('other', '|other'); archive.close()\""),
-              0);
-    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
-    const std::string copy = OpenedCopies(document, {document.current().entries->find(apart)}).at(0);
-    std::ofstream(copy) << "edited";
-    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
-    EXPECT_EQ(texts(), "edited|other");
-    EXPECT_EQ(names(), "other " + apart + " ");
+// Of a Mac, whose Korean letters the disk takes when they are put together; and of Windows, where it never does.
+TEST_F(WriteBack, AnEntryWhoseNameIsTooLongForADiskTakesItsEditBack) {
+    for (const std::string letter : {"\u1112\u1161\u11AB", "\u8B70"}) {
+        std::string name;
+        while (name.size() <= NAME_MAX) name += letter;
+        ASSERT_EQ(run("python3 -c \"import zipfile; archive = zipfile.ZipFile('a.zip', 'w'); archive.writestr('" +
+                      name + "', 'text'); archive.writestr('other', '|other'); archive.close()\""),
+                  0);
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+        const std::string copy = OpenedCopies(document, {document.current().entries->find(name)}).at(0);
+        std::ofstream(copy) << "edited";
+        ASSERT_EQ(run("echo more > more && zip -q a.zip more && zip -qd a.zip more"), 0);  // by somebody else
+        EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+        EXPECT_EQ(texts(), "edited|other");
+        EXPECT_EQ(names(), "other " + name + " ");
+    }
 }
 
 TEST_F(WriteBack, AnEditGoesBackAlsoWhenTheNamesHaveBeenReadWithAnotherCodePage) {

@@ -48,7 +48,7 @@ struct ArcCommand {
     std::string outputFolder;             // where they go to
     std::string workFolder;               // for intermediates only; empty: the engine's own
     std::vector<ArcName> names;           // empty: everything
-    std::vector<std::string> targets;     // n: new path of the name at the same place
+    std::vector<std::string> targets;     // n: new path of the name at the same place; a: the same, or empty
     std::optional<std::string> password;  // empty text: none wanted, do not ask
     Overwrite overwrite = Overwrite::Ask;
     std::optional<EntryChange> change;

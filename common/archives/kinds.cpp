@@ -219,6 +219,12 @@ bool isWritable(ArchiveTypeCode type) {
     }
 }
 
+// The program that writes RAR takes names from the disk.
+bool holdsLongNames(ArchiveTypeCode type) {
+    using enum ArchiveTypeCode;
+    return type != Cab && type != CabSfx && type != Rar && type != RarConsole && type != Ftp;
+}
+
 bool canEncrypt(ArchiveTypeCode type) {
     using enum ArchiveTypeCode;
     return type == Zip || type == ZipWrite || type == SevenZip || type == Rar || type == RarConsole || type == Dgca;

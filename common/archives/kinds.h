@@ -151,6 +151,7 @@ TarArchiveKind tarKind(CompressFormat format, bool oneFile);  // log.txt -> log.
 bool isSingleStream(TarArchiveKind kind);
 bool isWritable(ArchiveTypeCode type);
 bool canEncrypt(ArchiveTypeCode type);
+bool holdsLongNames(ArchiveTypeCode type);  // which no disk takes: ArcCommand::targets tells them
 
 // The extension of a new archive, with the dot. The setting Tar32/TarExt chooses between .tgz and .tar.gz, unless the
 // caller does.

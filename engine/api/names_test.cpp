@@ -163,7 +163,8 @@ TEST_P(UnmarkedNames, StayWhenOthersGo) {
             command.baseFolder = folder / "new";
             command.outputFolder.clear();
             command.names = {{telling}};
-            command.targets = {"b.txt"};
+            command.targets.clear();
+            if (letter == 'n') command.targets = {"b.txt"};
             EXPECT_EQ(runCommand(command, &host, result), ArcDone) << failures();
             ForgetNameCodePage(archive);
             host.codePage = nullptr;

@@ -72,7 +72,14 @@ std::vector<NewItem> FindComingItems(EngineRun& run, const std::vector<std::stri
     const std::vector<ArcName>& given = run.command.names;
     const bool isNewArchive = known.empty();
     if (run.command.letter == 'f' && given.empty()) return lookAt(run, stillThere(run, known), links, isNewArchive);
-    if (std::ranges::all_of(given, namesOne)) return lookAt(run, given, links, isNewArchive);
+    if (std::ranges::all_of(given, namesOne)) {
+        std::vector<NewItem> items = lookAt(run, given, links, isNewArchive);
+        const std::vector<std::string>& targets = run.command.targets;
+        for (size_t at = 0; at < std::min(items.size(), targets.size()); ++at) {
+            if (!items[at].path.empty() && !targets[at].empty()) items[at].path = targets[at];
+        }
+        return items;
+    }
     const FolderLinks folders = links == LinksAs::Links ? FolderLinks::Stay : FolderLinks::Enter;
     return lookAt(run, findSources(run.command.baseFolder, given, folders), links, isNewArchive);
 }

@@ -14,9 +14,11 @@ bool hasPlace(const ArcName& name) {
 }
 
 // What is added is named as it lies on disk; its place is that of the entry which it replaces.
-std::string pathOf(const ArcCommand& command, const ArcName& name) {
-    const bool isAdded = command.letter == 'a' || command.letter == 'f';
-    return isAdded && !command.outputFolder.empty() ? command.outputFolder + "/" + name.path : name.path;
+std::string pathOf(const ArcCommand& command, size_t at) {
+    const ArcName& name = command.names[at];
+    if (command.letter != 'a' && command.letter != 'f') return name.path;
+    if (at < command.targets.size() && !command.targets[at].empty()) return command.targets[at];
+    return command.outputFolder.empty() ? name.path : command.outputFolder + "/" + name.path;
 }
 
 using Namesakes = std::unordered_map<std::string, std::vector<ArcEntry>>;
@@ -54,8 +56,8 @@ int SettleNames(const ArcHandler& handler, const ArcFile& file, const ZelborHost
                 ArcResult& result) {
     const FileStamp now = fileStamp(command.archive);
     Namesakes namesakes;
-    for (const ArcName& name : command.names) {
-        if (hasPlace(name)) namesakes.try_emplace(pathOf(command, name));
+    for (size_t at = 0; at < command.names.size(); ++at) {
+        if (hasPlace(command.names[at])) namesakes.try_emplace(pathOf(command, at));
     }
     const ZelborHost asked = questionsOf(host);
     ArcResult listed;
@@ -76,7 +78,7 @@ int SettleNames(const ArcHandler& handler, const ArcFile& file, const ZelborHost
     for (size_t at = 0; at < command.names.size(); ++at) {
         ArcName name = command.names[at];
         if (hasPlace(name)) {
-            std::vector<ArcEntry>& known = namesakes[pathOf(command, name)];
+            std::vector<ArcEntry>& known = namesakes[pathOf(command, at)];
             std::optional<size_t> found = FindNamedEntry(name, now, known);
             if (!found && onlyReads && known.size() == 1) found = 0;
             if (!found) {

@@ -442,6 +442,7 @@ TEST_F(Cab, DeletingRenamingAndEditing) {
     for (const char* method : {"-mm=None", "-mm=MSZIP"}) {
         fs::remove(archive);
         fs::remove_all(out);
+        command.targets = {};
         ASSERT_EQ(create({method}), ArcDone);
         command.targets = {"文書", "docs.txt"};
         EXPECT_EQ(run('n', {{"docs", ArcName::Tree}, {"readme.txt"}}), ArcDone) << failures();

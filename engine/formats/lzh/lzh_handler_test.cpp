@@ -106,6 +106,7 @@ TEST_F(Lzh, DeletingAndRenaming) {
     EXPECT_EQ(list(), "docs.txt 文書 文書/a.txt 文書/deep/日本語.txt run.sh");
     EXPECT_EQ(run('t'), ArcDone) << failures();
     expectSound("7z t");
+    command.targets = {};
     ASSERT_EQ(run('a', {{"empty", ArcName::NewFolder}}), ArcDone);
     command.targets = {"文書"};
     EXPECT_EQ(run('n', {{"empty", ArcName::Tree}}), ArcDone) << failures();  // two folders become one
