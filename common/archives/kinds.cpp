@@ -219,10 +219,10 @@ bool isWritable(ArchiveTypeCode type) {
     }
 }
 
-// The program that writes RAR takes names from the disk.
+// The programs that write RAR and DGCA take names from the disk.
 bool holdsLongNames(ArchiveTypeCode type) {
     using enum ArchiveTypeCode;
-    return type != Cab && type != CabSfx && type != Rar && type != RarConsole && type != Ftp;
+    return type != Cab && type != CabSfx && type != Rar && type != RarConsole && type != Dgca && type != Ftp;
 }
 
 bool canEncrypt(ArchiveTypeCode type) {
