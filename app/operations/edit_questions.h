@@ -11,8 +11,9 @@ class CKAVORODoc;
 
 // The questions and messages about entries that were edited in other programs.
 
-// When they are asked.
-enum class WriteBackWhen { Returning, Working, GivingAway, Closing };
+// When they are asked. SavingAs: before the archive is saved under another name. After a No the new one may still get
+// the edits.
+enum class WriteBackWhen { Returning, Working, SavingAs, GivingAway, Closing };
 
 // The items' paths in the archive for a message, each on a line of its own; only the first of many.
 QString EntryLines(const std::vector<OpenedItem*>& items);

@@ -281,10 +281,13 @@ void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
     RunningOperation running(document, OperationKind::Create);
     if (!running || !running.awaitDisk()) return;
     TabData& tab = *running.tab;
-    // What was edited or made here belongs into both. Where this archive does not take it, it is offered to that one.
+    // What was edited or made here belongs into both, also what the user has put off: later edits go only to the new
+    // one. Where this archive does not take it, it is offered to that one. So it is when this one has no place of its
+    // own yet.
     const bool takesEdits = !RunOnWorker([file = ArcFile(tab)] { return ReasonAgainstChange(file); });
     if (takesEdits) {
-        if (!WriteBackOpenedItems(document, tab, WriteBackWhen::Returning, running)) return;
+        const WriteBackWhen when = tab.isNew ? WriteBackWhen::Returning : WriteBackWhen::SavingAs;
+        if (!WriteBackOpenedItems(document, tab, when, running)) return;
         std::vector<OpenedItem> made = MadeBeside(document, tab);
         if (!OfferMade(document, tab, made, running)) return;
     }

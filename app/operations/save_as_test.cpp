@@ -327,6 +327,34 @@ TEST_F(SavingAs, AnEditThatATarDidNotTakeIsOfferedToTheZipMadeOfIt) {
     EXPECT_TRUE(run("test \"$(unzip -p '" + tab().title + "')\" = edited"));
 }
 
+// A No is for the old archive alone: who makes the next one of it may want his edits only there.
+TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedToBothArchives) {
+    for (const int answer : {Button::Yes, Button::No}) {
+        ASSERT_TRUE(run("rm -f *.zip && printf old > doc && zip -q a.zip doc"));
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+        std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
+        {
+            const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+            EXPECT_FALSE(WriteBackOpenedItems(document, tab()));
+        }
+        WhenDialogOpens([answer](QWidget* question) {
+            if (qobject_cast<QFileDialog*>(question)) {  // without it
+                question->close();
+                return;
+            }
+            ChooseInSaveDialog("現在の形式");
+            Press(question, answer);
+        });
+        SaveArchiveAs(document, nullptr);
+        ASSERT_NE(tab().title, "a.zip");
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+        EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = edited"));
+        EXPECT_TRUE(run(std::string("test \"$(unzip -p a.zip)\" = ") + (answer == Button::Yes ? "edited" : "old")));
+        EXPECT_TRUE(document.closeTab(tab()));
+    }
+}
+
 TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedAgainBeforeTheArchiveIsGivenAway) {
     ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));

@@ -27,7 +27,11 @@ bool isHardLink(const TabData& tab, const OpenedItem& item) {
 
 // Whether that is the last moment for what the user has put off.
 bool offersPutOff(WriteBackWhen when) {
-    return when == WriteBackWhen::Closing || when == WriteBackWhen::GivingAway;
+    return when == WriteBackWhen::Closing || when == WriteBackWhen::GivingAway || when == WriteBackWhen::SavingAs;
+}
+
+const char* afterNo(WriteBackWhen when) {
+    return when == WriteBackWhen::SavingAs ? "変更は新しい書庫だけに保存できます。" : StaysOut;
 }
 
 // An editor that saves by renaming leaves another file of the same name, and for a moment none.
@@ -50,10 +54,11 @@ bool isRefused(const TabData& tab) {
 
 constexpr size_t mostQuestions = 5;  // beyond it there is one for all
 
-int askAboutAll(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& items) {
+int askAboutAll(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& items,
+                WriteBackWhen when) {
     const QString count = QString::number(items.size());
     return AskAboutEdits("書庫内の " + count + " 個のファイルは変更されています。\n書庫を更新しますか？\n", items,
-                         StaysOut, EntryLines(items) + "\n" + ArchiveLine(document, tab));
+                         afterNo(when), EntryLines(items) + "\n" + ArchiveLine(document, tab));
 }
 
 // The archive takes no edits. Who has put one off may still believe to hand it on with the archive.
@@ -103,7 +108,7 @@ bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when
 std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem*> offered,
                               WriteBackWhen when, ArcOperation& operation) {
     std::optional<int> answerForAll;
-    if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered);
+    if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered, when);
     for (size_t at = 0; at < offered.size(); ++at) {
         OpenedItem* const item = offered[at];
         // The click that brought the user back may have selected another entry, or opened the folder he needs next.
@@ -111,9 +116,9 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
         const bool hasMovedOn = tab.folderLeft.value_or(tab.currentFolder) != tab.currentFolder;
         const int answer = answerForAll ? *answerForAll
                                         : AskAboutEdits(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item},
-                                                        StaysOut, ArchiveLine(document, tab));
+                                                        afterNo(when), ArchiveLine(document, tab));
         if (answer == Button::No) {
-            GiveUpEdit(*item);
+            if (when != WriteBackWhen::SavingAs) GiveUpEdit(*item);  // else the new archive may get it
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
             for (OpenedItem& other : tab.openedItems) other.offered = ChangeTimeOf(other.file);
             return false;

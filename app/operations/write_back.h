@@ -13,8 +13,9 @@ struct ArcOperation;
 // Offers entries that were edited in other programs for putting back into the tab's archive, each state of a file once:
 // a No holds until the file is edited again. What somebody else has changed in the archive meanwhile is never replaced;
 // the user may save the edited file elsewhere. What fails stays edited and is offered again when the archive is about
-// to be closed. So is what the user has put off, also before somebody else gets the archive, who would miss it. What he
-// saves while he is asked is offered, too. False: he cancelled, and what was to follow is off.
+// to be closed. So is what the user has put off, also before the archive is saved under another name, and before
+// somebody else gets it, who would miss it. What he saves while he is asked is offered, too. False: he cancelled, and
+// what was to follow is off.
 bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation);
 
 // The same for the user who comes back to the window, refreshes it or leaves the tab; the list shows what came of it,
