@@ -202,6 +202,8 @@ ArcEntry Archive::facts(uint32_t index) const {
     if (isOwnFormat && IsDeviceOrPipe(facts.mode) && facts.size > 0) facts.mode = 0;
     facts.createTime = time(index, CreateTime, facts.timeKind);
     facts.writeTime = time(index, WriteTime, facts.timeKind);
+    // Installation disks packed each file alone and gave it the date of what is in it, as the format holds none.
+    if (m_kind == SevenZipFormatId::MsLz) facts.writeTime = m_file.stamp.writeTime;
     facts.crc = static_cast<uint32_t>(number(Crc).value_or(0));
     if (isFolder) facts.kind = EntryFolder | EntryOwnFolder;
     if (!hardLinkTarget(index).empty()) facts.kind |= EntryHardLink;

@@ -8,6 +8,7 @@
 #include "common/archives/bytes.h"
 #include "common/archives/split_script.h"
 #include "common/archives/volumes.h"
+#include "common/files/file_stamp.h"
 #include "common/files/hash.h"
 #include "common/testing/refused_call.h"
 #include "common/text/texts.h"
@@ -207,6 +208,17 @@ TEST_F(OtherFormats, WhatFillsTheLastClusterOfAPackedSetupFileIsNoDamage) {
     EXPECT_EQ(run('t'), ArcDone) << failures();
     fs::resize_file(archive, 20);
     EXPECT_NE(run('t'), ArcDone);
+}
+
+TEST_F(OtherFormats, APackedSetupFileHasTheTimeOfItsContents) {
+    write(source / "setup.txt", "old installation disks");
+    make(ArchiveTypeCode::SevenZip, "setup.tx_",
+         "mscompress setup.txt && mv setup.txt_ $A && touch -d '1998-05-05 10:00:00 UTC' $A");
+    list();
+    ASSERT_EQ(entries.size(), 1u);
+    EXPECT_EQ(entries[0].facts.writeTime, FromUnixTime(894'362'400));
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(fileStamp(out / entries[0].path).writeTime, FromUnixTime(894'362'400));
 }
 
 TEST_F(OtherFormats, ArjMadeOnUnixKeepsTimesAndModes) {
