@@ -242,6 +242,24 @@ TEST_F(WriteBack, OnlyAnEntryThatWasEncryptedIsEncryptedAgain) {
     }
 }
 
+// Some archives hold entries of several people. Whoever edits his own does not know the others' passwords.
+TEST_F(WriteBack, AnEditedEntryKeepsItsOwnPassword) {
+    std::ofstream(folder / "own") << "a longer text";
+    std::ofstream(folder / "theirs") << "text";
+    for (const std::string type : {"zip", "7z"}) {
+        const std::string archive = folder / ("a." + type);
+        ASSERT_EQ(run("7z a -pone a." + type + " own > log && 7z a -ptwo a." + type + " theirs > log"), 0);
+        ArcPasswords().RememberArcPassword(archive, "one");
+        ASSERT_TRUE(document.openArchive(archive));
+        std::ofstream(OpenedCopies(document, {document.current().entries->find("own")}).at(0)) << "edited";
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+        EXPECT_EQ(user.said.size(), 1u) << "no password is wanted";
+        EXPECT_EQ(run("7z x -so -pone a." + type + " own 2> log | grep -q edited"), 0) << type;
+        EXPECT_EQ(run("7z t -ptwo a." + type + " theirs > log"), 0) << type;
+    }
+}
+
 TEST_F(WriteBack, WhatIsSavedBesideAReadableEntryStaysReadable) {
     for (const char* name : {"doc", "secret", "near"}) std::ofstream(folder / name) << "text";
     for (const std::string type : {"zip", "7z"}) {
