@@ -519,6 +519,19 @@ TEST_F(WriteBack, AnEncryptedEntryHasOneCopyWhileAProgramHasThatOpen) {
     EXPECT_EQ(read(open()), "news");
 }
 
+// Else two tabs would show one archive, of which only one could go back.
+TEST_F(WriteBack, AnInnerArchiveOfAnEncryptedOneHasOneCopyWhileATabShowsIt) {
+    ASSERT_EQ(run("echo x > x && zip -q inner.zip x && 7z a -tzip -mem=AES256 -pone a.zip inner.zip x > log"), 0);
+    ArcPasswords().RememberArcPassword(folder / "a.zip", "one");
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = document.current();
+    const std::string copy = OpenedCopies(document, {outer.entries->find("inner.zip")}).at(0);
+    ASSERT_TRUE(document.openArchive(copy, document.addTab()));
+    ASSERT_EQ(run("7z d a.zip x > log"), 0);
+    ASSERT_TRUE(document.refreshIfChanged(outer));
+    EXPECT_EQ(OpenedCopies(document, {outer.entries->find("inner.zip")}).at(0), copy);
+}
+
 TEST_F(WriteBack, ANoAboutAnArchiveThatIsStillOpenHoldsUntilItCloses) {
     ASSERT_EQ(run("echo 1 > x && zip -q inner.zip x && zip -q a.zip inner.zip"), 0);
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));
