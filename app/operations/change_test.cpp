@@ -822,6 +822,28 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
     }
 }
 
+// They may be the user's own, and the encrypted ones somebody else's.
+TEST_F(Changes, ReadableEntriesGetNoPasswordWithTheEncryptedOnesBesideThem) {
+    const std::string make = "zip -r ../mixed.zip docs -x docs/a.txt && zip -P pass ../mixed.zip docs/a.txt";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
+    ArcPasswords().RememberArcPassword(folder / "mixed.zip", "pass");
+    TabData& from = open(folder / "mixed.zip");
+    for (const Format& format : {zip, Format{".7z", ArchiveTypeCode::SevenZip}}) {
+        TabData& tab = open(makeArchive("a", format));
+        const bool isLast = format.type == ArchiveTypeCode::SevenZip;
+        const ScriptedUser user;
+        EXPECT_TRUE(paste(from, {"docs"}, tab, "copies", isLast));
+        EXPECT_TRUE(user.said.empty());
+        const auto isEncrypted = [&](const char* path) {
+            return (*tab.entries)[tab.entries->find(path)].encryption != EncryptState::None;
+        };
+        EXPECT_TRUE(isEncrypted("copies/docs/a.txt"));
+        EXPECT_FALSE(isEncrypted("copies/docs/sub/c"));
+        EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
+    }
+    EXPECT_EQ(from.entries->size(), 0u) << "all have arrived";
+}
+
 TEST_F(Changes, EntriesOfAPlainArchiveInsideAnEncryptedOneStayEncrypted) {
     const std::string make = "zip ../inner.zip readme && cd .. && zip -P pass secret.zip inner.zip";
     ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
