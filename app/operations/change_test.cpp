@@ -844,6 +844,23 @@ TEST_F(Changes, ReadableEntriesGetNoPasswordWithTheEncryptedOnesBesideThem) {
     EXPECT_EQ(from.entries->size(), 0u) << "all have arrived";
 }
 
+TEST_F(Changes, AnEncryptedArchiveThatHasOnlyAFolderLeftEncryptsWhatComesNext) {
+    const ArcFile file{.path = folder / "secret.7z", .type = ArchiveTypeCode::SevenZip};
+    {
+        ArcOperation operation;
+        operation.choices.encrypt = true;
+        operation.password = "pass";
+        ASSERT_TRUE(StoreFiles(file, {folder / "in/docs"}, {}, operation).done());
+    }
+    TabData& tab = open(file.path);
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    ASSERT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs/a.txt", "docs/sub"})));
+    ASSERT_EQ(listed(tab), "docs|");
+    EXPECT_TRUE(take(tab, "docs", {write("new.txt", "new")}, false));
+    EXPECT_NE((*tab.entries)[tab.entries->find("docs/new.txt")].encryption, EncryptState::None);
+    EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
+}
+
 TEST_F(Changes, EntriesOfAPlainArchiveInsideAnEncryptedOneStayEncrypted) {
     const std::string make = "zip ../inner.zip readme && cd .. && zip -P pass secret.zip inner.zip";
     ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
