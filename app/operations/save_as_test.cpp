@@ -604,6 +604,13 @@ TEST_F(SavingAs, WhatWasReadableBesideEncryptedEntriesStaysReadableInAnotherForm
     EXPECT_TRUE(run(test + " d/doc") && !run(test + " d/secret") && run(test + "one"));
 }
 
+TEST_F(SavingAs, APrivateArchiveStaysPrivateInAnotherFormat) {
+    ASSERT_TRUE(run("echo a > a && zip -q a.zip a && chmod 600 a.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    saveAs("7Z");
+    EXPECT_EQ(fs::status(tab().path).permissions(), fs::perms(0600));
+}
+
 TEST_F(SavingAs, EntriesWithSeveralPasswordsGetANewOneTogether) {
     ASSERT_TRUE(
         run("echo a > a && echo b > b && 7z a -tzip -mem=AES256 -pone s.zip a >/dev/null && 7z a -tzip -mem=AES256 "
