@@ -66,8 +66,9 @@ StoredFiles StoreSecretFiles(const ArcFile& archive, const std::vector<std::stri
                              ArcOperation& operation, const EntryNames& entryNames) {
     ArcSources all = SourcesToStore(archive, files, folder, operation, entryNames);
     auto [open, secret] = RunOnWorker([&] { return partedBy(readable, all); });
-    // A self-extractor is made at once.
-    if (open.names.empty() || secret.names.empty() || IsBuiltAsSfx(operation.choices))
+    // A self-extractor is made at once, and DGCA encrypts an archive as a whole.
+    const bool isOnePiece = IsBuiltAsSfx(operation.choices) || archive.type == ArchiveTypeCode::Dgca;
+    if (open.names.empty() || secret.names.empty() || isOnePiece)
         return StoreSources(archive, std::move(all), folder, operation);
     StoredFiles stored = StoreSources(archive, std::move(secret), folder, operation);
     if (stored.isThrough()) {
