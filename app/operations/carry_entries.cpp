@@ -27,6 +27,7 @@
 #include "app/operations/transfer.h"
 #include "app/security/arc_passwords.h"
 #include "app/sites/open_sites.h"
+#include "app/views/thumbnail_batch.h"
 #include "common/archives/ftp.h"
 #include "common/files/folders.h"
 #include "common/instances/instances.h"
@@ -196,6 +197,9 @@ private:
         }
         m_running.password.reset();
         GetArc().Command(command, m_running);
+        // Whoever moves pictures into an encrypted archive wants nobody to see them.
+        if (!m_target.isSite() && RunOnWorker([&] { return GetArc().IsEncrypted(m_target); }) > 0)
+            RunOnWorker([] { ForgetThumbnails(); });
         if (TabData* tab = m_document.findTab(m_source.path)) m_document.RefreshAfterChange(*tab, m_running);
     }
 

@@ -861,6 +861,21 @@ TEST_F(Changes, AnEncryptedArchiveThatHasOnlyAFolderLeftEncryptsWhatComesNext) {
     EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
 }
 
+TEST_F(Changes, NothingReadableStaysOfWhatMovesIntoAnEncryptedArchive) {
+    const std::string make = "zip -P pass ../secret.zip readme";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
+    ArcPasswords().RememberArcPassword(folder / "secret.zip", "pass");
+    TabData &from = open(makeArchive("a", zip)), &to = open(folder / "secret.zip");
+    document.selectTab(from);
+    const std::string copy = OpenedCopies(document, {from.entries->find("docs/a.txt")}).at(0);
+    const fs::path thumbnail = UserFolder(UserPlace::Cache) / "thumbnails/of_a_picture.png";
+    fs::create_directories(thumbnail.parent_path());
+    write(thumbnail, "seen before");
+    EXPECT_TRUE(paste(from, {"docs/a.txt"}, to, "", true));
+    EXPECT_TRUE(LaidFolder::around(copy).isSecret()) << "it goes with the last window";
+    EXPECT_FALSE(IsThere(thumbnail));
+}
+
 TEST_F(Changes, EntriesOfAPlainArchiveInsideAnEncryptedOneStayEncrypted) {
     const std::string make = "zip ../inner.zip readme && cd .. && zip -P pass secret.zip inner.zip";
     ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
