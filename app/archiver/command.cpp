@@ -64,8 +64,23 @@ std::optional<std::string> reasonAgainst(const ArcCommand& command) {
     return trouble ? command.archive + "\n\n" + SystemErrorText(trouble) : ReasonAgainstChange(file);
 }
 
+// Folders are not marked as encrypted. When all else was deleted, the user has still protected the archive: what comes
+// next gets the password that is known for just this state of it.
+std::optional<std::string> passwordOfEmptied(const std::string& archive, const ArcEntryMap* listed) {
+    if (!listed || listed->size() == 0 || listed->stamp != fileStamp(archive)) return std::nullopt;
+    for (uint32_t entry = 0; entry < listed->size(); ++entry) {
+        if ((*listed)[entry].size > 0) return std::nullopt;
+    }
+    const std::string digest = ArchiveDigest(archive);
+    for (const auto& [path, record] : ArcPasswords().records()) {
+        if (!digest.empty() && record.digest == digest) return record.password;
+    }
+    return std::nullopt;
+}
+
 // A remembered password must not encrypt what goes into an archive that has none.
-std::optional<std::string> passwordFor(const ArcCommand& command, const ArcOperation& operation) {
+std::optional<std::string> passwordFor(const ArcCommand& command, const ArcOperation& operation,
+                                       const ArcEntryMap* listed) {
     if (command.password) return command.password;
     if (operation.password) return operation.password;
     const auto remembered = ArcPasswords().FindArcPassword(command.archive);
@@ -73,7 +88,7 @@ std::optional<std::string> passwordFor(const ArcCommand& command, const ArcOpera
     const Engine* engine = LoadEngine();
     const int type = static_cast<int>(command.type);
     const bool encrypted = engine && engine->encrypted(nullptr, command.archive.c_str(), nullptr, type) > 0;
-    return encrypted ? remembered : std::nullopt;
+    return encrypted ? remembered : passwordOfEmptied(command.archive, listed);
 }
 
 int runChange(const ArcCommand& command, const ZelborHost* host, ArcOperation& operation, ArcResult& result) {
@@ -174,9 +189,10 @@ ArcResult CArc::Command(const ArcCommand& wanted, ArcOperation& operation, ArcCo
     } else {
         ArcCommand command;
         std::string before;
-        RunOnWorker([&] {
+        const bool isOfTab = operation.tab && operation.tab->path == wanted.archive;
+        RunOnWorker([&, listed = isOfTab ? operation.tab->entries : nullptr] {
             command = wanted;  // it may have hundreds of thousands of names
-            command.password = passwordFor(wanted, operation);
+            command.password = passwordFor(wanted, operation, listed.get());
             if (changes) keepFirstBackup(command, operation);
             if (changes && !command.password) before = ArcPasswords().digestToFollow(command.archive);
         });

@@ -23,9 +23,11 @@
 #include "app/operations/show_stored.h"
 #include "app/operations/site_copies.h"
 #include "app/operations/store_files.h"
+#include "app/operations/store_secret_files.h"
 #include "app/operations/transfer.h"
 #include "app/security/arc_passwords.h"
 #include "app/sites/open_sites.h"
+#include "app/views/thumbnail_batch.h"
 #include "common/archives/ftp.h"
 #include "common/files/folders.h"
 #include "common/instances/instances.h"
@@ -36,8 +38,7 @@
 
 namespace {
 
-// Those beside them, too: what is added at once gets one password.
-constexpr auto samePasswordNote = "\n\n※ 追加するファイルは、元の書庫と同じパスワードで暗号化されます。";
+constexpr auto samePasswordNote = "\n\n※ 元の書庫でパスワードが必要なファイルは、同じパスワードで暗号化されます。";
 
 // Two of the user's sites may lead to one server.
 bool isOneServer(const std::string& path, const std::string& other) {
@@ -151,7 +152,14 @@ private:
         m_running.choices.faithful = true;
         if (isSite()) m_running.choices.attributes = true;
         if (isBesideOriginals()) m_running.choices.overwrite = Overwrite::Rename;  // a copy beside the first one
-        return StoreFiles(m_target, m_carried.files(), m_transfer.target.folder, m_running, m_carried.entryNames());
+        return StoreSecretFiles(m_target, m_carried.files(), readableFiles(), m_transfer.target.folder, m_running,
+                                m_carried.entryNames());
+    }
+
+    // What the target gets readable beside secret entries. Of an archive in an encrypted one nothing is.
+    std::unordered_set<std::string> readableFiles() const {
+        if (!m_staysEncrypted || IsInSecret(m_document, m_source)) return {};
+        return RunOnWorker([&] { return ReadableFiles(m_entries, m_carried.names(), m_carried.files()); });
     }
 
     // A file that is new or has grown since it was listed may still be arriving on the site, and what came of it is not
@@ -189,6 +197,9 @@ private:
         }
         m_running.password.reset();
         GetArc().Command(command, m_running);
+        // Whoever moves pictures into an encrypted archive wants nobody to see them.
+        if (!m_target.isSite() && RunOnWorker([&] { return GetArc().IsEncrypted(m_target); }) > 0)
+            RunOnWorker([] { ForgetThumbnails(); });
         if (TabData* tab = m_document.findTab(m_source.path)) m_document.RefreshAfterChange(*tab, m_running);
     }
 

@@ -822,6 +822,60 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
     }
 }
 
+// They may be the user's own, and the encrypted ones somebody else's.
+TEST_F(Changes, ReadableEntriesGetNoPasswordWithTheEncryptedOnesBesideThem) {
+    const std::string make = "zip -r ../mixed.zip docs -x docs/a.txt && zip -P pass ../mixed.zip docs/a.txt";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
+    ArcPasswords().RememberArcPassword(folder / "mixed.zip", "pass");
+    TabData& from = open(folder / "mixed.zip");
+    for (const Format& format : {zip, Format{".7z", ArchiveTypeCode::SevenZip}}) {
+        TabData& tab = open(makeArchive("a", format));
+        const bool isLast = format.type == ArchiveTypeCode::SevenZip;
+        const ScriptedUser user;
+        EXPECT_TRUE(paste(from, {"docs"}, tab, "copies", isLast));
+        EXPECT_TRUE(user.said.empty());
+        const auto isEncrypted = [&](const char* path) {
+            return (*tab.entries)[tab.entries->find(path)].encryption != EncryptState::None;
+        };
+        EXPECT_TRUE(isEncrypted("copies/docs/a.txt"));
+        EXPECT_FALSE(isEncrypted("copies/docs/sub/c"));
+        EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
+    }
+    EXPECT_EQ(from.entries->size(), 0u) << "all have arrived";
+}
+
+TEST_F(Changes, AnEncryptedArchiveThatHasOnlyAFolderLeftEncryptsWhatComesNext) {
+    const ArcFile file{.path = folder / "secret.7z", .type = ArchiveTypeCode::SevenZip};
+    {
+        ArcOperation operation;
+        operation.choices.encrypt = true;
+        operation.password = "pass";
+        ASSERT_TRUE(StoreFiles(file, {folder / "in/docs"}, {}, operation).done());
+    }
+    TabData& tab = open(file.path);
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    ASSERT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs/a.txt", "docs/sub"})));
+    ASSERT_EQ(listed(tab), "docs|");
+    EXPECT_TRUE(take(tab, "docs", {write("new.txt", "new")}, false));
+    EXPECT_NE((*tab.entries)[tab.entries->find("docs/new.txt")].encryption, EncryptState::None);
+    EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
+}
+
+TEST_F(Changes, NothingReadableStaysOfWhatMovesIntoAnEncryptedArchive) {
+    const std::string make = "zip -P pass ../secret.zip readme";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
+    ArcPasswords().RememberArcPassword(folder / "secret.zip", "pass");
+    TabData &from = open(makeArchive("a", zip)), &to = open(folder / "secret.zip");
+    document.selectTab(from);
+    const std::string copy = OpenedCopies(document, {from.entries->find("docs/a.txt")}).at(0);
+    const fs::path thumbnail = UserFolder(UserPlace::Cache) / "thumbnails/of_a_picture.png";
+    fs::create_directories(thumbnail.parent_path());
+    write(thumbnail, "seen before");
+    EXPECT_TRUE(paste(from, {"docs/a.txt"}, to, "", true));
+    EXPECT_TRUE(LaidFolder::around(copy).isSecret()) << "it goes with the last window";
+    EXPECT_FALSE(IsThere(thumbnail));
+}
+
 TEST_F(Changes, EntriesOfAPlainArchiveInsideAnEncryptedOneStayEncrypted) {
     const std::string make = "zip ../inner.zip readme && cd .. && zip -P pass secret.zip inner.zip";
     ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);

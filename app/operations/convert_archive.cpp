@@ -8,8 +8,11 @@
 #include "app/archiver/tab.h"
 #include "app/core/file_dialogs.h"
 #include "app/core/stage_folder.h"
+#include "app/operations/secret_entries.h"
 #include "app/operations/store_files.h"
+#include "app/operations/store_secret_files.h"
 #include "app/views/entry_names.h"
+#include "common/files/disk_names.h"
 #include "common/files/passing_comment.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -138,6 +141,17 @@ bool haveCommentsOver(size_t room, const fs::path& files) {
     return false;
 }
 
+std::unordered_set<std::string> readableIn(const ArcEntryMap& entries, const fs::path& files) {
+    std::vector<ArcName> names;
+    std::vector<std::string> places;
+    const DiskRules rules = DiskRulesOf(files);
+    for (const uint32_t entry : entries.children(ArcEntryMap::None)) {
+        names.push_back(entries.nameOf(entry));
+        places.push_back(files / SanitizeExtractPath(names.back().path, rules).value_or(""));
+    }
+    return ReadableFiles(entries, names, places);
+}
+
 bool addComment(const std::string& comment, const ArcFile& made, ArcOperation& operation) {
     if (comment.empty() || !canHoldComment(made.type, comment)) return true;
     ArcCommand command = GetArc().MakeCommand(OperationKind::Comment, made);
@@ -210,7 +224,11 @@ bool ConvertArchive(const TabData& tab, int format, const std::string& name, con
     operation.choices = {.faithful = true, .filter = {0, 0}};
     if (isEncrypted) operation.choices.encrypt = canEncrypt(made.type);
     if (hidesNames) operation.choices.encryptNames = canHideNames(made.type);
-    if (!StoreFiles(made, items, {}, operation).done() || !addComment(comment, made, operation)) return false;
+    const std::unordered_set<std::string> readable = isEncrypted && canEncrypt(made.type) && !IsInSecret(tab)
+                                                         ? RunOnWorker([&] { return readableIn(*tab.entries, files); })
+                                                         : std::unordered_set<std::string>();
+    if (!StoreSecretFiles(made, items, readable, {}, operation).done() || !addComment(comment, made, operation))
+        return false;
     if (!place(made.path)) return false;
     QString text = "この形式では次のリンクを保存できないため、除いて保存しました。\n";
     for (const std::string& link : left) text += "\n" + ToQString(link);

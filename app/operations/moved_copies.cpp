@@ -168,6 +168,8 @@ void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, c
         else
             item.packed.size = notListed;
         item.archive = to.stamp;
+        const bool isSecret = isListed && item.packed.encryption != EncryptState::None;
+        if (isSecret) LaidFolder::around(item.file).makeSecret();  // the copy is as readable as the entry was before
         to.openedItems.push_back(std::move(item));
     }
     from.openedItems = std::move(staying);

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <utility>
 
+#include "app/operations/secret_entries.h"
 #include "app/operations/site_copies.h"
 #include "common/files/disk_names.h"
 #include "common/files/file_stamp.h"
@@ -80,7 +81,7 @@ bool NoteCopies(TabData& tab, const std::string& folder, std::vector<PlacedCopy>
                 ArcOperation& operation) {
     const LaidFolder laid(folder);
     const std::shared_ptr<const ArcEntryMap> entries = tab.entries;
-    const bool isInSecret = tab.isFromSecret || LaidFolder::around(tab.path).isSecret();
+    const bool isInSecret = IsInSecret(tab);
     std::error_code trouble;
     std::vector<size_t> changed;  // since the listing
     std::vector<OpenedItem> items = RunOnWorker([&, type = tab.type, archive = tab.stamp, path = tab.path] {

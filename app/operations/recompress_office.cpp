@@ -11,6 +11,7 @@
 #include "common/files/move_file.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/private_folder.h"
+#include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
@@ -75,14 +76,6 @@ std::string copyName(const std::string& document, const fs::path& folder) {
     return SanitizeExtractPath(name, folder).value_or(name);
 }
 
-// Nobody may read the copy who may not read the document.
-void hideLike(const fs::path& document, const fs::path& copy) {
-    constexpr fs::perms others = fs::perms::group_all | fs::perms::others_all;
-    std::error_code ignored;  // a disk without modes
-    const fs::perms shown = fs::status(document, ignored).permissions();
-    fs::permissions(copy, others & ~shown, fs::perm_options::remove, ignored);
-}
-
 }  // namespace
 
 std::string RecompressDocument(QWidget* owner, const std::string& document, const std::string& folder,
@@ -112,7 +105,7 @@ std::string RecompressDocument(QWidget* owner, const std::string& document, cons
             const std::string name = MakeUniqueName(copyName(document, folder), isTaken),
                               copy = fs::path(folder) / name;
             if (!reason && pack(package, parts, privately->path / name, operation)) {
-                hideLike(document, privately->path / name);
+                HideLike(document, privately->path / name);
                 if (appears) appears(copy);
                 if (MoveFile(privately->path / name, copy, false, reason)) return copy;
             }

@@ -173,8 +173,9 @@ Wish ask(const TabData& tab, QWidget* owner) {
     return wish;
 }
 
-// What somebody else has made or changed there meanwhile stays: then the wish gets the next free name.
-bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* owner) {
+// What somebody else has made or changed there meanwhile stays: then the wish gets the next free name. `madeOf`: the
+// archive that was converted into this one.
+bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* owner, const std::string& madeOf = {}) {
     const std::string wanted = wish.path;
     const bool stays = wish.replaces && !RunOnWorker([&] { return IsFileUnchanged(wanted, wish.replaced); });
     if (stays) wish.replaces = false;
@@ -196,7 +197,10 @@ bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* ow
     do {
         if (const fs::path place = wish.path; !wish.replaces && IsThere(place))
             wish.path = place.parent_path() / MakeUniqueName(place.parent_path(), place.filename());
-        if (job == FileJob::Move) RunOnWorker([&] { TakeRightsOfPlace(archive, wish.path); });
+        RunOnWorker([&] {
+            if (job == FileJob::Move) TakeRightsOfPlace(archive, wish.path);
+            if (!madeOf.empty() && !wish.replaces) HideLike(madeOf, archive);
+        });
         result = CopyFileWithProgress(owner, {archive}, wish.path, job, options);
     } while (!wish.replaces && std::ranges::any_of(result.failures, isTaken));
     if (result.done) {
@@ -233,7 +237,8 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
         return {};
     }
     const FileJob job = tab.isNew ? FileJob::Move : FileJob::Copy;
-    const auto place = [&](const std::string& made) { return copyOrMove(made, wish, FileJob::Move, owner); };
+    const std::string madeOf = tab.isNew ? "" : tab.path;
+    const auto place = [&](const std::string& made) { return copyOrMove(made, wish, FileJob::Move, owner, madeOf); };
     const bool saved = wish.format == KeepFormat
                            ? copyOrMove(tab.path, wish, job, owner)
                            : ConvertArchive(tab, wish.format, fs::path(wish.path).filename(), place, operation, owner);

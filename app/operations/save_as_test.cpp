@@ -21,6 +21,7 @@
 #include "app/operations/release_tab.h"
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
+#include "app/security/arc_passwords.h"
 #include "common/files/clean_work_folders.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
@@ -591,6 +592,23 @@ TEST_F(SavingAs, HiddenNamesStayHiddenOrTheUserIsAsked) {
     const QString question = refusedQuestion("ZIP");
     EXPECT_TRUE(question.contains("ファイル名")) << question.toStdString();
     EXPECT_EQ(tab().title, "a.7z");
+}
+
+TEST_F(SavingAs, WhatWasReadableBesideEncryptedEntriesStaysReadableInAnotherFormat) {
+    ASSERT_TRUE(
+        run("mkdir d && echo a > d/secret && echo b > d/doc && zip -qP one a.zip d/secret && zip -q a.zip d/doc"));
+    ArcPasswords().RememberArcPassword(folder / "a.zip", "one");
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    saveAs("7Z");
+    const std::string test = "7z t '" + tab().path + "' >log 2>&1 -p";
+    EXPECT_TRUE(run(test + " d/doc") && !run(test + " d/secret") && run(test + "one"));
+}
+
+TEST_F(SavingAs, APrivateArchiveStaysPrivateInAnotherFormat) {
+    ASSERT_TRUE(run("echo a > a && zip -q a.zip a && chmod 600 a.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    saveAs("7Z");
+    EXPECT_EQ(fs::status(tab().path).permissions(), fs::perms(0600));
 }
 
 TEST_F(SavingAs, EntriesWithSeveralPasswordsGetANewOneTogether) {

@@ -19,18 +19,21 @@ bool areEncrypted(const ArcEntryMap& entries, const std::vector<ArcName>& names)
     });
 }
 
-// Also when the archive around it has been closed since.
-bool isInSecret(const CKAVORODoc& document, const ArcFile& archive) {
-    const TabData* const tab = document.findTab(archive.path);
-    return (tab && tab->isFromSecret) || LaidFolder::around(archive.path).isSecret();
+}  // namespace
+
+bool IsInSecret(const TabData& tab) {
+    return tab.isFromSecret || LaidFolder::around(tab.path).isSecret();
 }
 
-}  // namespace
+bool IsInSecret(const CKAVORODoc& document, const ArcFile& archive) {
+    const TabData* const tab = document.findTab(archive.path);
+    return tab ? IsInSecret(*tab) : LaidFolder::around(archive.path).isSecret();
+}
 
 std::optional<ArcFile> KeeperOf(const CKAVORODoc& document, const ArcFile& source, const ArcEntryMap& entries,
                                 const std::vector<ArcName>& names, const ArcFile& target) {
     if (areEncrypted(entries, names)) return source;
-    if (!isInSecret(document, source) || isInSecret(document, target)) return std::nullopt;
+    if (!IsInSecret(document, source) || IsInSecret(document, target)) return std::nullopt;
     TabData inner;  // which may have no tab any more
     inner.path = source.path;
     std::vector<ArcFile> around;

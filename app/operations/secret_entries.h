@@ -6,6 +6,7 @@
 #include "app/archiver/arc.h"
 
 class CKAVORODoc;
+struct TabData;
 
 // What happens to the secrecy of encrypted entries that go into another archive.
 
@@ -13,6 +14,10 @@ class CKAVORODoc;
 // are readable, or when an encrypted one lies around the target, too.
 std::optional<ArcFile> KeeperOf(const CKAVORODoc& document, const ArcFile& source, const ArcEntryMap& entries,
                                 const std::vector<ArcName>& names, const ArcFile& target);
+
+// Whether an encrypted archive lies around it, which may have been closed since.
+bool IsInSecret(const TabData& tab);
+bool IsInSecret(const CKAVORODoc& document, const ArcFile& archive);  // which may have no tab
 
 // That of an archive as far as it can hold encrypted entries: a password would leave nothing of an Office document that
 // its program can open.

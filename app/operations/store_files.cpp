@@ -369,12 +369,17 @@ bool GoInWithoutFolders(const ArcFile& archive, const std::vector<std::string>& 
     });
 }
 
-StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
-                       ArcOperation& operation, const EntryNames& entryNames) {
+ArcSources SourcesToStore(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
+                          ArcOperation& operation, const EntryNames& entryNames) {
     ArcSources sources = GetArc().CollectFiles(files, archive, operation);
     if (!entryNames.empty() && holdsLongNames(archive.type)) sources.targets = targetsOf(sources, folder, entryNames);
     if (sources.isAllFiltered() && !sources.names.empty() && !MayAddOnlyFolders()) sources = {};
-    return StoreSources(archive, std::move(sources), folder, operation);
+    return sources;
+}
+
+StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
+                       ArcOperation& operation, const EntryNames& entryNames) {
+    return StoreSources(archive, SourcesToStore(archive, files, folder, operation, entryNames), folder, operation);
 }
 
 StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::string& folder,

@@ -46,7 +46,9 @@ using EntryNames = std::unordered_map<std::string, std::string>;
 // folder already is treated as the operation's choices and the settings say.
 StoredFiles StoreFiles(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
                        ArcOperation& operation, const EntryNames& entryNames = {});
-// The same for a caller that has its own list of names.
+// The same in two steps, for a caller that has its own list of names.
+ArcSources SourcesToStore(const ArcFile& archive, const std::vector<std::string>& files, const std::string& folder,
+                          ArcOperation& operation, const EntryNames& entryNames = {});
 StoredFiles StoreSources(const ArcFile& archive, ArcSources sources, const std::string& folder,
                          ArcOperation& operation);
 

@@ -47,7 +47,7 @@ std::string newFolder(TabData& tab) {
 
 // An edited copy is the user's work; any other one is as good as new while the entry is the same. A second copy would
 // let him edit the entry in two windows, of which only one can go back.
-const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::string& path) {
+const OpenedItem* findOpened(const CKAVORODoc& document, const TabData& tab, uint32_t entry, const std::string& path) {
     const ArcEntryMap& entries = *tab.entries;
     const bool isOnly = entries.find(path) == entry && entries.findNext(entry) == ArcEntryMap::None;
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
@@ -60,8 +60,9 @@ const OpenedItem* findOpened(const TabData& tab, uint32_t entry, const std::stri
         if (item->isRefused || item->way != OpenedItem::Opened) continue;
         if (isSameState || (isFound && item->packed.crc && entries[entry].crc)) return &*item;
         // An entry that AES encrypts has no checksum. It takes an edit back by its size and time alone, so these are
-        // enough for a copy that a program has open. In place of any other one a new copy is made.
-        if (isFound && !tab.isSite() && !ProgramsUsing(LaidFolder::around(item->file).path).empty()) return &*item;
+        // enough for a copy that a program or a tab has open. In place of any other one a new copy is made.
+        if (!isFound || tab.isSite()) continue;
+        if (document.findTab(item->file) || !ProgramsUsing(LaidFolder::around(item->file).path).empty()) return &*item;
     }
     return nullptr;
 }
@@ -198,7 +199,7 @@ std::vector<std::string> knownCopies(const CKAVORODoc& document, const TabData& 
     std::vector<std::string> copies;
     copies.reserve(wanted.size());
     for (const uint32_t entry : wanted) {
-        const OpenedItem* known = findOpened(tab, entry, tab.entries->path(entry));
+        const OpenedItem* known = findOpened(document, tab, entry, tab.entries->path(entry));
         copies.push_back(known && !hasOldName(document, *known) ? known->file : std::string());
     }
     return copies;

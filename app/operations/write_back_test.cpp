@@ -242,6 +242,24 @@ TEST_F(WriteBack, OnlyAnEntryThatWasEncryptedIsEncryptedAgain) {
     }
 }
 
+// Some archives hold entries of several people. Whoever edits his own does not know the others' passwords.
+TEST_F(WriteBack, AnEditedEntryKeepsItsOwnPassword) {
+    std::ofstream(folder / "own") << "a longer text";
+    std::ofstream(folder / "theirs") << "text";
+    for (const std::string type : {"zip", "7z"}) {
+        const std::string archive = folder / ("a." + type);
+        ASSERT_EQ(run("7z a -pone a." + type + " own > log && 7z a -ptwo a." + type + " theirs > log"), 0);
+        ArcPasswords().RememberArcPassword(archive, "one");
+        ASSERT_TRUE(document.openArchive(archive));
+        std::ofstream(OpenedCopies(document, {document.current().entries->find("own")}).at(0)) << "edited";
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+        EXPECT_EQ(user.said.size(), 1u) << "no password is wanted";
+        EXPECT_EQ(run("7z x -so -pone a." + type + " own 2> log | grep -q edited"), 0) << type;
+        EXPECT_EQ(run("7z t -ptwo a." + type + " theirs > log"), 0) << type;
+    }
+}
+
 TEST_F(WriteBack, WhatIsSavedBesideAReadableEntryStaysReadable) {
     for (const char* name : {"doc", "secret", "near"}) std::ofstream(folder / name) << "text";
     for (const std::string type : {"zip", "7z"}) {
@@ -499,6 +517,19 @@ TEST_F(WriteBack, AnEncryptedEntryHasOneCopyWhileAProgramHasThatOpen) {
     ASSERT_EQ(run("printf news > doc && touch -r '" + first + "' doc && " + add + "doc > log"), 0);
     ASSERT_TRUE(document.refreshIfChanged(tab));
     EXPECT_EQ(read(open()), "news");
+}
+
+// Else two tabs would show one archive, of which only one could go back.
+TEST_F(WriteBack, AnInnerArchiveOfAnEncryptedOneHasOneCopyWhileATabShowsIt) {
+    ASSERT_EQ(run("echo x > x && zip -q inner.zip x && 7z a -tzip -mem=AES256 -pone a.zip inner.zip x > log"), 0);
+    ArcPasswords().RememberArcPassword(folder / "a.zip", "one");
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = document.current();
+    const std::string copy = OpenedCopies(document, {outer.entries->find("inner.zip")}).at(0);
+    ASSERT_TRUE(document.openArchive(copy, document.addTab()));
+    ASSERT_EQ(run("7z d a.zip x > log"), 0);
+    ASSERT_TRUE(document.refreshIfChanged(outer));
+    EXPECT_EQ(OpenedCopies(document, {outer.entries->find("inner.zip")}).at(0), copy);
 }
 
 TEST_F(WriteBack, ANoAboutAnArchiveThatIsStillOpenHoldsUntilItCloses) {

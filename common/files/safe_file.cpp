@@ -301,3 +301,11 @@ void TakeRightsOfPlace(const fs::path& file, const fs::path& target) {
     const bool isProgram = before.st_mode & S_IXUSR;  // as a self-extractor, which would be written as one there, too
     if (isProgram && fstat(moved.get(), &now) == 0) fchmod(moved.get(), now.st_mode | (now.st_mode & 0444) >> 2);
 }
+
+void HideLike(const fs::path& original, const fs::path& file) {
+    constexpr fs::perms others = fs::perms::group_all | fs::perms::others_all;
+    std::error_code ignored;  // a disk without modes
+    const auto shown = static_cast<unsigned>(fs::status(original, ignored).permissions());
+    const auto hidden = ~fs::perms(shown | (shown & 0444) >> 2);  // who may read a program may run it
+    fs::permissions(file, others & hidden, fs::perm_options::remove, ignored);
+}

@@ -31,6 +31,8 @@ private:
                 m_steps.push_back({.keep = item.old});
                 continue;
             }
+            if (item.replaced != ChangePlan::None && plan.fresh[item.fresh].meant == item.replaced)
+                m_edited = item.replaced;
             m_steps.push_back({.source = static_cast<uint32_t>(m_sources.size())});
             m_sources.push_back(sourceOf(std::move(plan.fresh[item.fresh]), item.replaced));
         }
@@ -76,8 +78,12 @@ private:
         return old.method == ZipMethodStored && old.size != 0;
     }
 
+    static bool provesPassword(const ZipEntry& entry) {
+        return entry.encrypted() && !entry.isFolder() && (entry.size > 0 || entry.hasAes());
+    }
+
     // What joins encrypted entries is encrypted as they are. The password is proved on the smallest of them, so that an
-    // archive never gets two.
+    // archive never gets two. Where it has two already, an edited entry keeps its own: the user may not know the other.
     bool takeOldPassword() {
         if (m_run.command.password && m_run.command.password->empty()) return true;
         std::optional<uint32_t> smallest;
@@ -90,6 +96,7 @@ private:
             size = proof;
         }
         if (!smallest) return true;
+        if (m_edited && provesPassword(m_zip.oldEntry(*m_edited))) smallest = m_edited;
         const ZipEntry entry = m_zip.oldEntry(*smallest);
         m_packing.encryption.strength = entry.hasAes() ? entry.algorithm : 0;
         if (std::ranges::all_of(m_sources, &ZipSource::folder)) return true;  // nobody is asked for those
@@ -133,6 +140,7 @@ private:
     ZipPacking m_packing;
     std::vector<ZipSource> m_sources;
     std::vector<ZipStep> m_steps;
+    std::optional<uint32_t> m_edited;  // the entry whose edited copy comes back
 };
 
 }  // namespace

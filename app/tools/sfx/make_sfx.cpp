@@ -217,6 +217,7 @@ int MakeSfx(QWidget* owner, const ArcFile& archive, const ArcEntryMap& entries, 
     SfxBuild build(owner, archive, entries, program, operation);
     if (const int code = reason ? build.codeOf(reason) : build.make(kind); code != ArcDone) return code;
 
+    RunOnWorker([&] { HideLike(archive.path, program); });
     const std::optional<std::string> password =
         RunOnWorker([&] { return ArcPasswords().FindArcPassword(archive.path); });
     const bool replaces = replaced != FileStamp{} && IsFileUnchanged(output, replaced);

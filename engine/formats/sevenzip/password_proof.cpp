@@ -12,20 +12,24 @@ namespace {
 
 struct Blocks {
     // The encrypted entry that is reached with the least decoding. Each block may have a password of its own, so it is
-    // one of a block that has to be packed again, when there is any.
+    // one of a block that has to be packed again, when there is any, else of one that an edited entry comes from.
     std::optional<uint32_t> cheapest;
     bool losesPart = false;  // an encrypted block that has to be packed again
 };
 
 Blocks lookAtBlocks(const Archive& archive, const ChangePlan& plan) {
     std::vector<bool> stays(archive.count());
+    uint32_t edited = ChangePlan::None;
     for (const ChangePlan::Item& item : plan.items) {
-        if (item.old != ChangePlan::None) stays[item.old] = true;
+        if (item.old != ChangePlan::None)
+            stays[item.old] = true;
+        else if (item.replaced != ChangePlan::None && plan.fresh[item.fresh].meant == item.replaced)
+            edited = item.replaced;
     }
     struct Block {
         uint32_t first;
         uint64_t bytes;  // of the first entry
-        bool keeps = false, loses = false;
+        bool keeps = false, loses = false, isEdited = false;
         bool losesPart() const { return keeps && loses; }
     };
     std::unordered_map<uint64_t, Block> blocks;
@@ -35,11 +39,14 @@ Blocks lookAtBlocks(const Archive& archive, const ChangePlan& plan) {
         const auto [block, isNew] = blocks.try_emplace(number);
         if (isNew) block->second = {index, archive.value(index, Size).asNumber().value_or(0)};
         (stays[index] ? block->second.keeps : block->second.loses) = true;
+        block->second.isEdited |= index == edited;
     }
     Blocks found;
     const Block* best = nullptr;
     for (const auto& [number, block] : blocks) {
-        const auto cost = [](const Block& block) { return std::tuple(!block.losesPart(), block.bytes, block.first); };
+        const auto cost = [](const Block& block) {
+            return std::tuple(!block.losesPart(), !block.isEdited, block.bytes, block.first);
+        };
         if (!best || cost(block) < cost(*best)) best = &block;
     }
     if (best) found = {best->first, best->losesPart()};
