@@ -127,7 +127,7 @@ bool decode(TarArchive& archive, EntrySink::File& file) {
 bool keepBeginning(EngineRun& run, EntrySink& sink, const PackedFile& known) {
     const std::filesystem::path whole = known.name;
     const std::string name = NameWithEnding(whole.stem(), "_partial" + whole.extension().string());
-    EntrySink::File file(sink, {.path = name, .index = 0, .writeTime = known.writeTime, .mode = known.mode});
+    EntrySink::File file(sink, {.path = name, .index = 0, .writeTime = known.writeTime});
     TarArchive again(run);
     if (!again.open(false) || !decode(again, file)) return false;
     file.keep();
@@ -146,7 +146,6 @@ PackedFile DescribePackedFile(const std::string& archive, TarArchiveKind kind) {
     const auto size = static_cast<uint64_t>(status.st_size);
     known.packedSize = status.st_size;
     known.writeTime = WriteTimeOf(status);
-    known.mode = S_IFREG | S_IWUSR | (status.st_mode & 0666);
     const std::string head = readAt(file, 0, 32, size);
     switch (StreamCodingOf(kind).value_or(StreamCoding::Pack)) {
         case StreamCoding::Gzip:
@@ -187,7 +186,7 @@ int ReadPackedFile(EngineRun& run, TarArchive& archive) {
     EntrySink sink(run, {"Extracting  ", "Testing     ", "Skipping    "});
     if (!sink.begin()) return ArcFailed;
     // Its size may be wrong, so it does not count.
-    EntrySink::File file(sink, {.path = known.name, .index = 0, .writeTime = known.writeTime, .mode = known.mode});
+    EntrySink::File file(sink, {.path = known.name, .index = 0, .writeTime = known.writeTime});
     const bool hasAny = decode(archive, file);
     if (run.cancelled() || file.isLeftOut()) return run.outcome();
     const bool isDamaged = archive.stream().failed();

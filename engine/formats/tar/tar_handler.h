@@ -17,7 +17,6 @@ struct PackedFile {
     std::string_view method;
     int64_t size = -1, packedSize = 0;
     FileTime writeTime = NoTime;
-    uint32_t mode = 0;  // the archive's own: nobody may read the file who may not read that
     uint32_t crc = 0;
     // Browsers unpack some downloads and leave them the name of the packed file; others are pages that tell of an
     // error.
