@@ -154,14 +154,20 @@ bool CarriedFiles::renameFolders() {
                    target.entries->find(PathIn(m_transfer.target.folder, other)) != ArcEntryMap::None;
         };
         std::string other = name;
-        for (int number = 1; isTaken(other); ++number) other = name + " (" + std::to_string(number) + ")";
+        for (int number = 1; isTaken(other); ++number)
+            other = NameWithEnding(name, " (" + std::to_string(number) + ")");
         std::error_code trouble;
         fs::rename(m_files[at], m_stage.path / other, trouble);
         if (trouble) {
             ShowSystemErrorBox(trouble, ToQString(name));
             return false;
         }
-        m_files[at] = m_stage.path / other;
+        const std::string before = std::exchange(m_files[at], m_stage.path / other) + "/";
+        EntryNames inside;
+        for (const auto& [file, entryName] : m_entryNames) {
+            if (file.starts_with(before)) inside.emplace(PathIn(m_files[at], file.substr(before.size())), entryName);
+        }
+        m_entryNames.merge(inside);
     }
     return true;
 }

@@ -358,6 +358,20 @@ TEST_P(ChangesIn, ANameThatIsTooLongForADiskStaysInAnotherArchive) {
     }
 }
 
+TEST_F(Changes, ACopyOfAFolderBesideItKeepsNamesThatAreTooLongForADisk) {
+    const std::string name(300, 'n'), archive = folder / "long.zip";
+    ASSERT_EQ(std::system(("python3 -c \"import zipfile; archive = zipfile.ZipFile('" + archive +
+                           "', 'w'); archive.writestr('docs/" + name + "', 'text'); archive.writestr('" + name +
+                           "/c', 'text'); archive.close()\"")
+                              .c_str()),
+              0);
+    const ScriptedUser user;
+    TabData& tab = open(archive);
+    EXPECT_TRUE(paste(tab, {"docs", name}, tab, "", false));
+    EXPECT_NE(tab.entries->find("docs (1)/" + name), ArcEntryMap::None) << listed(tab);
+    EXPECT_EQ(tab.entries->size(), 8u) << listed(tab);
+}
+
 // As "zip up.zip a.txt ../a.txt" makes it.
 TEST_F(Changes, WhatLiesInAFolderWithoutANameOfItsOwnIsCopiedAndMoved) {
     write("in/a.txt", "another letter");
