@@ -147,6 +147,10 @@ uint16_t FtpGetVersion() {
     return version;
 }
 
+uint32_t FtpGetLayout() {
+    return ArcCommandLayout;
+}
+
 int RunFtpCommand(const ArcCommand* command, FtpSite* there, const ZelborHost* host, ArcResult* result) {
     if (!command || !there || !result || command->layout != ArcCommandLayout) return ArcFailed;
     *result = {};

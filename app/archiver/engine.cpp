@@ -13,6 +13,8 @@ const Engine* LoadEngine(ModuleTrouble& trouble) {
     if (engine) return &*engine;
     const std::optional<Module> module = LoadArcLibrary("Zelbor.dll", "ZelborGetVersion", LeastEngineVersion, trouble);
     if (!module) return nullptr;
+    const auto layout = module->function<decltype(ZelborGetLayout)>("ZelborGetLayout");
+    const bool isOfThisBuild = layout && layout() == ArcCommandLayout;
     const Engine found = {
         module->function<decltype(RunArcCommand)>("RunArcCommand"),
         module->function<decltype(ListArcEntries)>("ListArcEntries"),
@@ -22,8 +24,8 @@ const Engine* LoadEngine(ModuleTrouble& trouble) {
         module->function<decltype(IsArcEncrypted)>("IsArcEncrypted"),
         module->function<decltype(GetErrType)>("GetErrType"),
     };
-    if (!found.run || !found.list || !found.readContents || !found.forget || !found.check || !found.encrypted ||
-        !found.headerError) {
+    if (!isOfThisBuild || !found.run || !found.list || !found.readContents || !found.forget || !found.check ||
+        !found.encrypted || !found.headerError) {
         trouble = ModuleTrouble::TooOld;
         return nullptr;
     }

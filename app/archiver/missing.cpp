@@ -21,6 +21,12 @@ std::string missing(const char* name) {
     return FormatText(Str::NamedItemNotFound, name);
 }
 
+// The program may be the older one, when its window was open during an update.
+std::string ofAnotherBuild(const char* name) {
+    return FormatText(Str::MissingOrTooOld, name) +
+           "\n\nKavoro を更新した場合は、開いているウィンドウをすべて閉じてから、もう一度起動してください。";
+}
+
 std::string installCommand(const MissingPart& part) {
     return "sudo apt install " + part.package;
 }
@@ -29,15 +35,14 @@ std::string installCommand(const MissingPart& part) {
 std::optional<MissingPart> FindMissingPart(ArchiveTypeCode type, bool writes) {
     if (type == ArchiveTypeCode::Ftp) {
         if (LoadFtpAddOn()) return std::nullopt;
-        return MissingPart{FindArcLibrary("KavFTP.dll") ? FormatText(Str::MissingOrTooOld, "kavftp.so")
-                                                        : missing("kavftp.so")};
+        return MissingPart{FindArcLibrary("KavFTP.dll") ? ofAnotherBuild("kavftp.so") : missing("kavftp.so")};
     }
     ModuleTrouble trouble;
     if (!LoadEngine(trouble)) {
         if (trouble == ModuleTrouble::Missing) return MissingPart{GetText(Str::NoLibraryForArchive)};
         const char* const reason = trouble == ModuleTrouble::NotLoadable ? dlerror() : nullptr;  // often: no memory
         if (reason) return MissingPart{std::string("zelbor.so を読み込めません。\n\n") + reason};
-        return MissingPart{FormatText(Str::MissingOrTooOld, "zelbor.so")};
+        return MissingPart{ofAnotherBuild("zelbor.so")};
     }
     const bool needsSevenZip = type == ArchiveTypeCode::SevenZip || type == ArchiveTypeCode::Arj;
     if (needsSevenZip && !FindArcLibrary("7z.dll")) {

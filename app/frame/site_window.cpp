@@ -15,7 +15,6 @@
 #include "app/operations/site_operations.h"
 #include "app/sites/connect_dialog.h"
 #include "app/sites/open_sites.h"
-#include "app/sites/site_call.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/archives/volumes.h"
@@ -130,7 +129,8 @@ void OnFtpUpload(CMainFrame& window) {
     {
         RunningOperation running(document, OperationKind::Other);
         if (!running) return;
-        choice = ShowFtpConnectDialog(&window, {.connect = LoadFtpAddOn().has_value(), .upload = hasFile});
+        choice =
+            ShowFtpConnectDialog(&window, {.connect = FindArcLibrary("KavFTP.dll").has_value(), .upload = hasFile});
     }
     if (choice && choice->use.upload) uploadArchive(window, choice->site);
     if (!choice || !choice->use.connect) return;

@@ -27,6 +27,16 @@ bool isAmong(const std::unordered_set<std::string>& whole, const std::string& to
     return whole.contains(file);
 }
 
+// What a file's entry and the folders around it are called where the disk does not take that.
+void noteNames(const ArcRenamed& file, const fs::path& folder, DiskRules rules, EntryNames& names) {
+    std::string entry = file.source;
+    for (fs::path path = folder / file.path; path != folder && !entry.empty(); path = path.parent_path()) {
+        const std::string name = LastPart(entry), known = path.filename();
+        if (name != known && SanitizeExtractPath(name, rules) == known) names.emplace(path, name);
+        entry = FolderOf(entry);
+    }
+}
+
 }  // namespace
 
 CarriedFiles::CarriedFiles(const Transfer& transfer, const ArcFile& source, const ArcEntryMap& entries,
@@ -107,17 +117,18 @@ bool CarriedFiles::extract(const std::vector<size_t>& part, const fs::path& fold
     command.outputFolder = folder;
     if (isFromSite() && m_transfer.move) command.switches.emplace_back(FtpMoveSwitch);
     if (isFromSite() && m_transfer.target.tab->isSite()) command.switches.emplace_back(FtpModesSwitch);
-    RunOnWorker([&] {
+    const DiskRules rules = RunOnWorker([&] {
         command.names.reserve(part.size());
-        const DiskRules rules = DiskRulesOf(folder);
+        const DiskRules ofFolder = DiskRulesOf(folder);
         for (const size_t at : part) {
             command.names.push_back(m_names[at]);
-            m_files[at] = folder / SanitizeExtractPath(LastPart(m_names[at].path), rules).value_or("");
+            m_files[at] = folder / SanitizeExtractPath(LastPart(m_names[at].path), ofFolder).value_or("");
         }
+        return ofFolder;
     });
     const ArcResult result = GetArc().Command(command, m_running);
     m_hadSeveralPasswords |= result.severalPasswords;
-    for (const ArcRenamed& one : result.renamed) m_entryNames.emplace(folder / one.path, LastPart(one.source));
+    for (const ArcRenamed& file : result.renamed) noteNames(file, folder, rules, m_entryNames);
     return result.code == ArcDone;
 }
 
@@ -143,14 +154,20 @@ bool CarriedFiles::renameFolders() {
                    target.entries->find(PathIn(m_transfer.target.folder, other)) != ArcEntryMap::None;
         };
         std::string other = name;
-        for (int number = 1; isTaken(other); ++number) other = name + " (" + std::to_string(number) + ")";
+        for (int number = 1; isTaken(other); ++number)
+            other = NameWithEnding(name, " (" + std::to_string(number) + ")");
         std::error_code trouble;
         fs::rename(m_files[at], m_stage.path / other, trouble);
         if (trouble) {
             ShowSystemErrorBox(trouble, ToQString(name));
             return false;
         }
-        m_files[at] = m_stage.path / other;
+        const std::string before = std::exchange(m_files[at], m_stage.path / other) + "/";
+        EntryNames inside;
+        for (const auto& [file, entryName] : m_entryNames) {
+            if (file.starts_with(before)) inside.emplace(PathIn(m_files[at], file.substr(before.size())), entryName);
+        }
+        m_entryNames.merge(inside);
     }
     return true;
 }

@@ -337,21 +337,39 @@ TEST_F(Changes, EntriesOfARarArchiveAreCopiedWhereNoProgramWritesSuchArchives) {
     setenv("PATH", path.c_str(), 1);
 }
 
-TEST_P(ChangesIn, AnEntryWhoseNameIsTooLongForADiskKeepsItInAnotherArchive) {
+TEST_P(ChangesIn, ANameThatIsTooLongForADiskStaysInAnotherArchive) {
     const std::string half(150, 'n'), whole = half + "-" + half;
-    write("in/" + half + "/" + half, "text");
-    ArcOperation operation;
-    const ArcFile archive{.path = folder / "long.zip", .type = ArchiveTypeCode::Zip};
-    ASSERT_TRUE(StoreFiles(archive, {folder / "in" / half}, {}, operation).done());
-    std::error_code trouble;
-    std::string bytes = ReadWholeFile(archive.path, SIZE_MAX, trouble).value_or("");
-    for (size_t at = 0; (at = bytes.find(half + "/" + half, at)) != bytes.npos;) bytes[at + half.size()] = '-';
-    write("long.zip", bytes);
-    TabData& from = open(archive.path);
-    TabData& to = open(makeArchive("to", GetParam()));
-    EXPECT_TRUE(paste(from, {whole}, to, "docs/sub", true));
-    EXPECT_EQ(listed(to), "docs|docs/a.txt|docs/sub|docs/sub/c|docs/sub/" + whole + "|readme|");
-    EXPECT_EQ(listed(from), half + "|") << "it has moved";
+    for (const std::string below : {"", "/c"}) {  // a file, and a folder with one
+        const std::string kind = below.empty() ? "file" : "folder";
+        write(kind + "/" + half + "/" + half + below, "text");
+        ArcOperation operation;
+        const ArcFile archive{.path = folder / (kind + ".zip"), .type = ArchiveTypeCode::Zip};
+        ASSERT_TRUE(StoreFiles(archive, {folder / kind / half}, {}, operation).done());
+        std::error_code trouble;
+        std::string bytes = ReadWholeFile(archive.path, SIZE_MAX, trouble).value_or("");
+        for (size_t at = 0; (at = bytes.find(half + "/" + half, at)) != bytes.npos;) bytes[at + half.size()] = '-';
+        write(kind + ".zip", bytes);
+        TabData& from = open(archive.path);
+        TabData& to = open(makeArchive("to " + kind, GetParam()));
+        EXPECT_TRUE(paste(from, {whole}, to, "docs/sub", true));
+        const std::string arrived = "docs/sub/" + whole, inside = below.empty() ? "" : arrived + below + "|";
+        EXPECT_EQ(listed(to), "docs|docs/a.txt|docs/sub|docs/sub/c|" + arrived + "|" + inside + "readme|");
+        EXPECT_EQ(listed(from), half + "|") << "it has moved";
+    }
+}
+
+TEST_F(Changes, ACopyOfAFolderBesideItKeepsNamesThatAreTooLongForADisk) {
+    const std::string name(300, 'n'), archive = folder / "long.zip";
+    ASSERT_EQ(std::system(("python3 -c \"import zipfile; archive = zipfile.ZipFile('" + archive +
+                           "', 'w'); archive.writestr('docs/" + name + "', 'text'); archive.writestr('" + name +
+                           "/c', 'text'); archive.close()\"")
+                              .c_str()),
+              0);
+    const ScriptedUser user;
+    TabData& tab = open(archive);
+    EXPECT_TRUE(paste(tab, {"docs", name}, tab, "", false));
+    EXPECT_NE(tab.entries->find("docs (1)/" + name), ArcEntryMap::None) << listed(tab);
+    EXPECT_EQ(tab.entries->size(), 8u) << listed(tab);
 }
 
 // As "zip up.zip a.txt ../a.txt" makes it.

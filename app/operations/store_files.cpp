@@ -230,13 +230,21 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
     });
 }
 
+// A path below `base` as the archive is to have it. The folders on the way may have other names there, too.
+std::string entryPathOf(const std::string& path, const std::string& base, const EntryNames& entryNames) {
+    if (path.empty()) return {};
+    const auto name = entryNames.find(base + "/" + path);
+    return PathIn(entryPathOf(std::string(FolderOf(path)), base, entryNames),
+                  name == entryNames.end() ? LastPart(path) : name->second);
+}
+
 // One for each source; empty: it goes in under its own name.
 std::vector<std::string> targetsOf(const ArcSources& sources, const std::string& folder, const EntryNames& entryNames) {
-    std::vector<std::string> targets(sources.names.size());
-    for (size_t at = 0; at < targets.size(); ++at) {
-        const std::string& path = sources.names[at].path;
-        const auto name = entryNames.find(sources.baseFolder + "/" + path);
-        if (name != entryNames.end()) targets[at] = PathIn(folder, PathIn(std::string(FolderOf(path)), name->second));
+    std::vector<std::string> targets;
+    targets.reserve(sources.names.size());
+    for (const ArcName& name : sources.names) {
+        const std::string path = entryPathOf(name.path, sources.baseFolder, entryNames);
+        targets.push_back(path == name.path ? "" : PathIn(folder, path));
     }
     return targets;
 }

@@ -66,7 +66,8 @@ bool SiteCall::takeLogin(CMyFtp& site) const {
 std::optional<FtpAddOn> LoadFtpAddOn() {
     ModuleTrouble trouble = ModuleTrouble::None;
     const std::optional<Module> module = LoadArcLibrary("KavFTP.dll", "FtpGetVersion", leastAddOnVersion, trouble);
-    if (!module) return std::nullopt;
+    const auto layout = module ? module->function<decltype(FtpGetLayout)>("FtpGetLayout") : nullptr;
+    if (!layout || layout() != ArcCommandLayout) return std::nullopt;
     const FtpAddOn addOn{module->function<decltype(FtpGetVersion)>("FtpGetVersion"),
                          module->function<decltype(RunFtpCommand)>("RunFtpCommand"),
                          module->function<decltype(ListFtpEntries)>("ListFtpEntries"),

@@ -25,7 +25,7 @@ struct FtpAddOn {
     decltype(ListFtpEntries)* list;
     decltype(DisConnectSession)* disconnect;
 };
-std::optional<FtpAddOn> LoadFtpAddOn();  // nothing when it is missing or too old
+std::optional<FtpAddOn> LoadFtpAddOn();  // nothing when it is missing or of another build
 
 // Lets the user choose the site's upload folder on the server. False: it is as it was.
 bool BrowseFtpFolder(CMyFtp& site, QWidget* owner);

@@ -136,6 +136,24 @@ TEST_F(ProgramStart, WorksWithoutADisplayAndTellsByItsExitCode) {
     EXPECT_FALSE(fs::exists(folder / "large.zip"));
 }
 
+// As when its window was open during an update. Else it calls each archive damaged.
+TEST_F(ProgramStart, AnEngineOfAnotherBuildIsNamed) {
+    fs::create_directory(folder / "bin");
+    fs::copy_file(GetProgramFolder() / "kavoro", folder / "bin/kavoro", fs::copy_options::overwrite_existing);
+    std::ofstream engine(folder / "engine.c");
+    engine << "int ZelborGetVersion(void) { return 999; }\n";
+    for (const char* name : {"RunArcCommand", "ListArcEntries", "ReadArcContents", "ForgetArchive", "CheckArchive",
+                             "IsArcEncrypted", "GetErrType"})
+        engine << "int " << name << "(void) { return -1; }\n";
+    engine.close();
+    std::error_code trouble;
+    const ConsoleOptions here{.folder = folder};
+    ASSERT_EQ(RunConsoleTool({"cc", "-shared", "-fPIC", "-o", "bin/zelbor.so", "engine.c"}, here, trouble).exitCode, 0);
+    const ConsoleResult result = RunConsoleTool({folder / "bin/kavoro", "-t", "sample.zip"}, here, trouble);
+    EXPECT_EQ(result.exitCode, 1);
+    EXPECT_NE(result.output.find("zelbor.so"), std::string::npos) << result.output;
+}
+
 // They may be what keeps private files out of the archive.
 TEST_F(ProgramStart, AScriptPacksNothingWithoutTheSettingsThatItHasChosen) {
     const std::string kavoro = GetProgramFolder() / "kavoro";

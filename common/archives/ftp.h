@@ -71,6 +71,7 @@ constexpr std::string_view FtpModesSwitch = "-modes";
 extern "C" {
 // kavftp.so. Its session stays open between the calls.
 uint16_t FtpGetVersion();
+uint32_t FtpGetLayout();  // ArcCommandLayout of its build
 // The name of an edited file carries size and time of what it was made of, as they were listed: the user is asked
 // before the upload replaces anything else.
 int RunFtpCommand(const ArcCommand*, FtpSite*, const ZelborHost*, ArcResult*);

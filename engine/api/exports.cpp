@@ -90,6 +90,10 @@ uint16_t ZelborGetVersion() {
     return 488;
 }
 
+uint32_t ZelborGetLayout() {
+    return ArcCommandLayout;
+}
+
 int RunArcCommand(const ArcCommand* command, const ZelborHost* host, ArcResult* result) {
     if (!command || !result || isOfAnotherBuild(*command, *result)) return ArcFailed;
     return guarded(ArcFailed, [&] { return runCommand(*command, host, *result); });

@@ -140,7 +140,8 @@ ZELBOR_EXPORT int CryptAES(const char* password, const char* input, uint32_t len
 
 #include "common/archives/command.h"
 
-/* The main program's road: hosts built together with the engine. */
+/* The main program's road: hosts built together with the engine, which tells the ArcCommandLayout of its build. */
+extern "C" ZELBOR_EXPORT uint32_t ZelborGetLayout();
 extern "C" ZELBOR_EXPORT int RunArcCommand(const ArcCommand* command, const ZelborHost* host, ArcResult* result);
 /* The command x, whose files go to the taker and not to the disk. */
 class ArcContentsTaker;
