@@ -151,7 +151,7 @@ void CKAVORODoc::RefreshAfterChange(TabData& tab, ArcOperation& running) {
     emit listingChanged(&tab);
 }
 
-void CKAVORODoc::showMoved(TabData& tab, const std::string& path) {
+void CKAVORODoc::showMoved(TabData& tab, const std::string& path) const {
     GetArc().ForgetArchive(tab.path);
     tab.path = path;
     tab.title = std::filesystem::path(path).filename();

@@ -1081,7 +1081,7 @@ TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
         const FullDisk disk(20);
         ScriptedUser user;
         ArcOperation operation;
-        EXPECT_EQ(SaveArchive(tab, operation), "") << "no failure is called a success";
+        EXPECT_EQ(SaveArchive(document, tab, operation), "") << "no failure is called a success";
     }
     DeleteProfileValue({"Folders", "SaveDir"});
 }

@@ -224,7 +224,8 @@ void RemoveUnsavedArchive(const std::string& archive) {
     if (ArcPasswords().FindArcPassword(archive)) ArcPasswords().ForgetArcPassword(archive);
 }
 
-std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner) {
+// Gives where it is now; empty: it is as it was, and the user has cancelled or been told.
+static std::string save(const TabData& tab, ArcOperation& operation, QWidget* owner) {
     Wish wish = ask(tab, owner);
     if (wish.path.empty()) return {};
     std::error_code ignored;
@@ -247,6 +248,20 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
     return wish.path;
 }
 
+void GoOnWith(const CKAVORODoc& document, TabData& tab, const std::string& path, bool isConverted) {
+    FollowEntriesOnClipboard(tab.path, path, isConverted);
+    document.showMoved(tab, path);
+}
+
+std::string SaveArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& operation, QWidget* owner) {
+    const std::string path = save(tab, operation, owner);
+    if (path.empty()) return {};
+    std::error_code ignored;
+    const ArcFile saved = RunOnWorker([&] { return probeArchive(path, ProbeDepth::Full, ignored); });
+    GoOnWith(document, tab, path, saved.type != tab.type);
+    return path;
+}
+
 // Edits that the older archive did not get may go into the new one, which the user takes for complete. So may those
 // that he has saved elsewhere because the older one took none, unless he has edited their entry anew since, or both
 // formats take none, which he knows. The tab still tells the older format.
@@ -262,38 +277,37 @@ static void offerEditsAgain(TabData& tab) {
     }
 }
 
-static void goOnWith(CKAVORODoc& document, TabData& tab, const std::string& path) {
-    FollowCutEntries(tab.path, path);
-    document.showMoved(tab, path);
+static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
+    const std::string path = SaveArchive(document, tab, operation, owner);
+    if (path.empty()) return;
+    offerEditsAgain(tab);
+    const auto& tabs = document.tabs();
+    const auto isReplaced = [&](const auto& other) { return other.get() != &tab && other->path == path; };
+    const auto replaced = std::ranges::find_if(tabs, isReplaced);
+    if (replaced != tabs.end()) document.RefreshAfterChange(**replaced, operation);
 }
 
-static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
-    const std::string path = SaveArchive(tab, operation, owner);
-    TabData* replaced = document.findTab(path);
-    if (!path.empty()) {
-        goOnWith(document, tab, path);
-        offerEditsAgain(tab);
-    }
-    if (replaced && replaced != &tab) document.RefreshAfterChange(*replaced, operation);
+// What was edited or made here belongs into both, also what the user has put off: later edits go only to the new one.
+// Where this archive does not take it, it is offered to that one. So it is when this one has no place of its own yet.
+// False: the user has cancelled.
+static bool offerToOlder(CKAVORODoc& document, TabData& tab, ArcOperation& operation) {
+    if (RunOnWorker([file = ArcFile(tab)] { return ReasonAgainstChange(file); })) return true;
+    const WriteBackWhen when = tab.isNew ? WriteBackWhen::Returning : WriteBackWhen::SavingAs;
+    if (!WriteBackOpenedItems(document, tab, when, operation)) return false;
+    std::vector<OpenedItem> made = MadeBeside(document, tab);
+    return OfferMade(document, tab, made, operation);
 }
 
 void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
     RunningOperation running(document, OperationKind::Create);
     if (!running || !running.awaitDisk()) return;
     TabData& tab = *running.tab;
-    // What was edited or made here belongs into both, also what the user has put off: later edits go only to the new
-    // one. Where this archive does not take it, it is offered to that one. So it is when this one has no place of its
-    // own yet.
-    const bool takesEdits = !RunOnWorker([file = ArcFile(tab)] { return ReasonAgainstChange(file); });
-    if (takesEdits) {
-        const WriteBackWhen when = tab.isNew ? WriteBackWhen::Returning : WriteBackWhen::SavingAs;
-        if (!WriteBackOpenedItems(document, tab, when, running)) return;
-        std::vector<OpenedItem> made = MadeBeside(document, tab);
-        if (!OfferMade(document, tab, made, running)) return;
-    }
+    if (!offerToOlder(document, tab, running)) return;
+    const std::shared_ptr<const ArcEntryMap> before = tab.entries;
     saveAndShow(document, owner, tab, running);
     running.changesArchive = true;
     running.finish();
+    LeaveFilesOfDeleted(tab, *before);  // not every format takes every entry
 }
 
 TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner) {
@@ -340,7 +354,7 @@ bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const
         ShowSystemErrorBox(trouble, ToQString(path), owner);
         return false;
     }
-    goOnWith(document, tab, path);
+    GoOnWith(document, tab, path);
     if (!IsWorkCopy(path)) NoteRecentDocument(path);
     running.changesArchive = true;
     running.finish();

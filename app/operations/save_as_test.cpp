@@ -19,6 +19,7 @@
 #include "app/document/document.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
+#include "app/operations/store_files.h"
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
 #include "common/files/clean_work_folders.h"
@@ -311,6 +312,26 @@ TEST_F(SavingAs, AnEditThatComesTooLateIsRescuedUnderTheNewName) {
         if (rescued[0].filename() == "doc") GTEST_SKIP() << "this disk keeps no attributes";
         EXPECT_EQ(rescued[0].filename(), "doc (" + archive + ")");
     }
+}
+
+TEST_F(SavingAs, SoIsOneOfANewArchiveThatWasSavedAsItClosed) {
+    ASSERT_TRUE(run("echo text > doc"));
+    ASSERT_TRUE(document.startNewArchive(tab(), ArchiveTypeCode::Zip));
+    ArcOperation adding;
+    ASSERT_TRUE(StoreFiles(tab(), {folder / "doc"}, {}, adding).done() && document.refresh(tab()));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    LaidFolder::around(copy).lend();
+    WhenDialogOpens([](QWidget* question) {
+        ChooseInSaveDialog("", "saved.zip");
+        Press(question, Button::Yes);
+    });
+    ASSERT_TRUE(document.closeTab(tab()));
+    std::ofstream(copy) << "edited";
+    RemoveOwnWorkFolders();
+    const std::vector<fs::path> rescued = CleanTempWorkFolders();
+    ASSERT_EQ(rescued.size(), 1u);
+    if (rescued[0].filename() == "doc") GTEST_SKIP() << "this disk keeps no attributes";
+    EXPECT_EQ(rescued[0].filename(), "doc (saved.zip)");
 }
 
 TEST_F(SavingAs, AnEditThatATarDidNotTakeIsOfferedToTheZipMadeOfIt) {
