@@ -33,6 +33,7 @@
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "app/views/name_field.h"
+#include "common/files/copy_origin.h"
 #include "common/files/work_folders.h"
 #include "common/look/at_work.h"
 #include "common/look/message_box.h"
@@ -416,6 +417,18 @@ TEST_F(Transfers, WhatWasCopiedIsPastedFromTheFileThatItsTabShowsByThen) {
     window.openFolder(entry("docs"));
     trigger(Cmd::PasteFiles);
     EXPECT_EQ(sizeOf("docs/readme"), 17);
+}
+
+TEST_F(Transfers, WhatIsEditedAfterItsEntryHasMovedIsKnownByTheNewNameOfItsArchive) {
+    const std::string copy = OpenedCopies(window.document(), {entry("readme")}).at(0);
+    window.list().selectPaths({"readme"});
+    trigger(Cmd::CutEntries);
+    window.openArchives({make("two.7z", ArchiveTypeCode::SevenZip)});
+    settle();
+    window.openFolder(entry("docs"));
+    trigger(Cmd::PasteFiles);
+    ASSERT_TRUE(RenameArchiveFile(window.document(), &window, tab(), "renamed.7z"));
+    EXPECT_EQ(ArchiveOfMoved(copy), folder / "renamed.7z");
 }
 
 TEST_F(Transfers, EntriesOfAnArchiveThatHasGoneCanStillBePasted) {
