@@ -281,6 +281,7 @@ static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcO
     const std::string path = SaveArchive(document, tab, operation, owner);
     if (path.empty()) return;
     offerEditsAgain(tab);
+    for (const auto& inner : InnerTabs(document, tab)) OfferPutOffEdits(document, *inner, {});
     const auto& tabs = document.tabs();
     const auto isReplaced = [&](const auto& other) { return other.get() != &tab && other->path == path; };
     const auto replaced = std::ranges::find_if(tabs, isReplaced);
@@ -288,10 +289,19 @@ static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcO
 }
 
 // What was edited or made here belongs into both, also what the user has put off: later edits go only to the new one.
-// Where this archive does not take it, it is offered to that one. So it is when this one has no place of its own yet.
-// False: the user has cancelled.
+// So does what waits in the archives that are open from inside this one. Where this archive does not take it, it is
+// offered to that one. So it is when this one has no place of its own yet. False: the user has cancelled.
 static bool offerToOlder(CKAVORODoc& document, TabData& tab, ArcOperation& operation) {
     if (RunOnWorker([file = ArcFile(tab)] { return ReasonAgainstChange(file); })) return true;
+    for (const auto& inner : tab.isNew ? std::vector<std::shared_ptr<TabData>>() : InnerTabs(document, tab)) {
+        operation.tab = inner.get();
+        const bool goesOn = offerToOlder(document, *inner, operation);
+        document.RefreshAfterChange(*inner, operation);
+        FollowListing(*inner);
+        operation.tab = &tab;
+        operation.password.reset();  // the inner one's
+        if (!goesOn) return false;
+    }
     const WriteBackWhen when = tab.isNew ? WriteBackWhen::Returning : WriteBackWhen::SavingAs;
     if (!WriteBackOpenedItems(document, tab, when, operation)) return false;
     std::vector<OpenedItem> made = MadeBeside(document, tab);

@@ -12,6 +12,7 @@
 #include <deque>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <optional>
 
 #include "app/archiver/arc.h"
@@ -373,6 +374,36 @@ TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedToBothArchives) {
         EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = edited"));
         EXPECT_TRUE(run(std::string("test \"$(unzip -p a.zip)\" = ") + (answer == Button::Yes ? "edited" : "old")));
         EXPECT_TRUE(document.closeTab(tab()));
+    }
+}
+
+TEST_F(SavingAs, WhatWaitsInAnArchiveInsideGoesIntoBothArchivesAroundIt) {
+    ASSERT_TRUE(run("printf old > doc && zip -q inner.zip doc && zip -qm a.zip inner.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = tab();
+    TabData& inner = document.addTab();
+    ASSERT_TRUE(document.openArchive(OpenedCopies(document, {0}).at(0), inner));
+    document.selectTab(inner);
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    std::ofstream(copy) << "edited";
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+        EXPECT_FALSE(WriteBackOpenedItems(document, inner));
+    }
+    std::ofstream(copy + ".pdf") << "exported";
+    document.selectTab(outer);
+    const std::function<void(QWidget*)> answer = [&](QWidget* dialog) {
+        if (qobject_cast<QFileDialog*>(dialog)) {
+            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+            return;
+        }
+        WhenDialogOpens(answer);
+        Press(dialog, Button::Yes);
+    };
+    WhenDialogOpens(answer);
+    SaveArchiveAs(document, nullptr);
+    for (const std::string archive : {"a.zip", "a (1).zip"}) {
+        EXPECT_TRUE(run("unzip -qo '" + archive + "' && test \"$(unzip -p inner.zip)\" = editedexported")) << archive;
     }
 }
 
