@@ -13,6 +13,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "app/operations/archive_place.h"
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/convert_archive.h"
 #include "app/operations/made_beside.h"
@@ -176,6 +177,7 @@ Wish ask(const TabData& tab, QWidget* owner) {
 // What somebody else has made or changed there meanwhile stays: then the wish gets the next free name.
 bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* owner) {
     const std::string wanted = wish.path;
+    const QString missingBackup = wish.replaces ? BackUpVisibly(owner, wanted) : QString();
     const bool stays = wish.replaces && !RunOnWorker([&] { return IsFileUnchanged(wanted, wish.replaced); });
     if (stays) wish.replaces = false;
     const FileJobOptions options{.existing = wish.replaces ? FileJobOptions::All : FileJobOptions::Ask,
@@ -208,6 +210,7 @@ bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* ow
                                     "新しい書庫は、次の場所にあります。\n\n'" +
                                     wish.path + "'"),
                           Box::Warning, owner);
+        if (!missingBackup.isEmpty()) AppMessageBox(missingBackup, Box::Warning, owner);
         return true;
     }
     if (result.cancelled) return false;

@@ -698,6 +698,23 @@ TEST_F(SavingAs, AnArchiveThatOthersChangeMeanwhileIsNotReplaced) {
     EXPECT_TRUE(run("grep -q colleague b.7z && 7z t 'b (1).7z' >/dev/null"));
 }
 
+TEST_F(SavingAs, TheReplacedArchiveIsBackedUpAsBeforeEveryChange) {
+    WriteProfileInt({"Option", "Backup"}, 1);
+    WriteProfileString({"Folders", "Backup"}, (folder / "backups").native());
+    ASSERT_TRUE(run("echo text > doc && zip -q a.zip doc && echo other > doc && zip -q b.zip doc && cp b.zip old"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    WhenDialogOpens([](QWidget* dialog) {
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText("b.zip");
+        WhenDialogOpens(
+            [](QWidget* question) { qobject_cast<QMessageBox*>(question)->button(QMessageBox::Yes)->click(); });
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+    });
+    SaveArchiveAs(document, nullptr);
+    EXPECT_TRUE(run("cmp a.zip b.zip && cmp old backups/b.zip.bak"));
+    DeleteProfileValue({"Folders", "Backup"});
+    DeleteProfileValue({"Option", "Backup"});
+}
+
 TEST_F(SavingAs, WhatAppearsUnderTheNameOfALongCopyStays) {
     ASSERT_TRUE(run("truncate -s 200M doc && zip -0q a.zip doc"));
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));
