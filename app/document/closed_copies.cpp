@@ -84,6 +84,12 @@ void ClosedCopies::takeBack(TabData& tab, const std::string& placeInside) {
     std::ranges::move(twin.openedItems, std::back_inserter(tab.openedItems));
 }
 
+void ClosedCopies::followOuter(const std::string& before, const std::string& now) {
+    for (Left& left : m_left) {
+        if (left.placeInside.starts_with(before + "/")) left.placeInside.replace(0, before.size(), now);
+    }
+}
+
 void ClosedCopies::goElsewhere(const std::vector<OpenedItem>& items) {
     for (const OpenedItem& item : items) m_elsewhere.insert(item.file);
 }

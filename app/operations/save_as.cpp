@@ -251,9 +251,11 @@ static std::string save(const TabData& tab, ArcOperation& operation, QWidget* ow
     return wish.path;
 }
 
-void GoOnWith(const CKAVORODoc& document, TabData& tab, const std::string& path, bool isConverted) {
-    FollowEntriesOnClipboard(tab.path, path, isConverted);
+void GoOnWith(CKAVORODoc& document, TabData& tab, const std::string& path) {
+    const std::string before = ShownPath(document, tab);
+    FollowEntriesOnClipboard(tab.path, path, false);
     document.showMoved(tab, path);
+    document.closedCopies().followOuter(before, path);
 }
 
 std::string SaveArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& operation, QWidget* owner) {
@@ -261,7 +263,8 @@ std::string SaveArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& 
     if (path.empty()) return {};
     std::error_code ignored;
     const ArcFile saved = RunOnWorker([&] { return probeArchive(path, ProbeDepth::Full, ignored); });
-    GoOnWith(document, tab, path, saved.type != tab.type);
+    FollowEntriesOnClipboard(tab.path, path, saved.type != tab.type);
+    document.showMoved(tab, path);
     return path;
 }
 
@@ -281,8 +284,10 @@ static void offerEditsAgain(TabData& tab) {
 }
 
 static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
+    const std::string before = ShownPath(document, tab);
     const std::string path = SaveArchive(document, tab, operation, owner);
     if (path.empty()) return;
+    document.closedCopies().followOuter(before, path);
     offerEditsAgain(tab);
     for (const auto& inner : InnerTabs(document, tab)) OfferPutOffEdits(document, *inner, {});
     const auto& tabs = document.tabs();

@@ -13,9 +13,9 @@ struct TabData;
 // Saves the shown archive under another name, in another format when the user likes, and shows it there.
 void SaveArchiveAs(CKAVORODoc& document, QWidget* owner);
 
-// The tab goes on with another file, as its archive has been renamed or saved there. So does all that knows the archive
-// by its path. RefreshAfterChange follows. `isConverted`: it has another format now.
-void GoOnWith(const CKAVORODoc& document, TabData& tab, const std::string& path, bool isConverted = false);
+// The archive's file has been renamed or moved there. So its tab goes on with that, and all else that knows the archive
+// by its path. RefreshAfterChange follows.
+void GoOnWith(CKAVORODoc& document, TabData& tab, const std::string& path);
 
 // For commands that give the archive's file to somebody else: a new archive has no name yet, so it is saved first, and
 // edits that the user has put off are offered once more. Gives the tab that was shown when that began; the user may

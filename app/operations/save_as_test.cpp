@@ -407,6 +407,30 @@ TEST_F(SavingAs, WhatWaitsInAnArchiveInsideGoesIntoBothArchivesAroundIt) {
     }
 }
 
+TEST_F(SavingAs, AnEditInAClosedArchiveInsideIsOfferedWhenThatIsOpenedAgainFromTheNewOne) {
+    ASSERT_TRUE(run("printf old > doc && zip -q inner.zip doc && zip -qm a.zip inner.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = tab();
+    const auto openInner = [&] {
+        document.selectTab(outer);
+        const std::string copy = OpenedCopies(document, {0}).at(0);
+        TabData& inner = document.addTab();
+        EXPECT_TRUE(document.openArchive(copy, inner));
+        document.selectTab(inner);
+    };
+    openInner();
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    LaidFolder::around(copy).lend();  // as to an editor
+    ASSERT_TRUE(document.closeTab(tab()));
+    document.selectTab(outer);
+    saveAs("7Z");
+    std::ofstream(copy) << "edited";
+    openInner();
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = edited"));
+}
+
 TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedAgainBeforeTheArchiveIsGivenAway) {
     ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));
