@@ -83,13 +83,14 @@ std::string nameFromContents(const TabData& tab) {
     return stem.size() > 1 && stem.front() == '.' ? stem.substr(1) : stem;  // file managers would hide the archive
 }
 
-// Never the private folder of a new archive or of one from inside another, which goes with the program.
+// Never the private folder of a new archive or of one from inside another, which goes with the program, nor that of a
+// mail program, which goes with its end.
 std::string proposedFolder(const TabData& tab) {
     const bool beside = GetProfileInt({"Folders", "SAddress"}) != 0;
     const std::string usual = GetProfileString({"Folders", "SaveDir"});
     if (tab.isNew && beside && !tab.sourceFolder.empty()) return tab.sourceFolder;
-    return tab.isNew || IsWorkCopy(tab.path) || (!usual.empty() && !beside) ? usual
-                                                                            : fs::path(tab.path).parent_path().string();
+    const bool hasPlace = !tab.isNew && !IsWorkCopy(tab.path) && !HasNoOwnPlace(tab.path);
+    return hasPlace && (usual.empty() || beside) ? fs::path(tab.path).parent_path().string() : usual;
 }
 
 struct ProposedName {

@@ -496,6 +496,14 @@ TEST_F(SavingAs, WhatWasEditedInAReadOnlyArchiveIsOfferedToTheNewOneOnly) {
     EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = edited"));
 }
 
+TEST_F(SavingAs, WhatAMailProgramHasLentIsNotSavedBesideIt) {
+    editInReadOnlyArchive();
+    WriteProfileInt({"Folders", "SAddress"}, 1);
+    saveAs("現在の形式");
+    DeleteProfileValue({"Folders", "SAddress"});
+    EXPECT_EQ(tab().path, folder / "a.zip") << "it would go with the program";
+}
+
 // As the question about that place tells.
 TEST_F(SavingAs, EditsThatLieElsewhereSinceTheirArchiveTookNoneAreOfferedToTheNewOne) {
     editInReadOnlyArchive();
