@@ -1179,6 +1179,23 @@ TEST_F(Changes, ANewArchiveIsNoHiddenFileWhenItsFirstOneIs) {
     DeleteProfileValue({"Folders", "SAddress"});
 }
 
+TEST_F(Changes, ANewArchiveOfAttachmentsIsNotProposedInTheFolderOfTheirMailProgram) {
+    WriteProfileInt({"Folders", "SAddress"}, 1);
+    WriteProfileString({"Folders", "SaveDir"}, folder.native());
+    TabData& tab = document.current();
+    ASSERT_TRUE(document.startNewArchive(tab, ArchiveTypeCode::Zip));
+    const fs::path lent = fs::temp_directory_path() / "dnd_file-1";
+    fs::create_directory(lent);
+    std::ofstream(lent / "letter") << "text";
+    EXPECT_TRUE(take(tab, "", {lent / "letter"}, false));
+    ChooseInSaveDialog("", "saved.zip");
+    SaveArchiveAs(document, nullptr);
+    EXPECT_EQ(tab.path, folder / "saved.zip");
+    fs::remove_all(lent);
+    DeleteProfileValue({"Folders", "SaveDir"});
+    DeleteProfileValue({"Folders", "SAddress"});
+}
+
 TEST_F(Changes, WhatIsMovedIntoANewArchiveStaysUntilThatIsSaved) {
     WriteProfileInt({"Folders", "SAddress"}, 1);
     TabData& tab = document.current();
