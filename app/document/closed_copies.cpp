@@ -8,6 +8,7 @@
 
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
+#include "app/document/tab_work.h"
 #include "common/files/copy_origin.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
@@ -52,10 +53,7 @@ void ClosedCopies::leave(TabData& tab, const std::string& placeInside) {
     if (!IsThere(left.folder)) left.folder.clear();
     const auto isLeft = [](const OpenedItem& item) { return IsThere(item.file); };
     if (left.archive.empty() || (left.folder.empty() && std::ranges::none_of(left.items, isLeft))) return;
-    for (const OpenedItem& item : left.items) {
-        const bool hasMovedHere = left.folder.empty() || !IsBelow(item.file, left.folder);
-        if (hasMovedHere) NameEntryOf(item.file, LastPart(item.entry), left.archive);
-    }
+    NameMovedCopies(left.items, left.folder, left.archive);
     left.file = lastStateOf(tab);
     m_left.push_back(std::move(left));
 }
@@ -77,12 +75,19 @@ void ClosedCopies::takeBack(TabData& tab, const std::string& placeInside) {
     tab.workFolder = std::move(left.folder);
     if (!tab.workFolder.empty()) NameArchiveOf(tab.workFolder, tab.path, tab.path);  // it may have been renamed
     tab.openedItems = std::move(left.items);
+    NameMovedCopies(tab.openedItems, tab.workFolder, tab.path);
     // There are more when the archive was open in two tabs, since one was saved over the other.
     TabData twin;
     twin.path = tab.path;
     takeBack(twin);
     if (tab.workFolder.empty()) tab.workFolder = std::move(twin.workFolder);
     std::ranges::move(twin.openedItems, std::back_inserter(tab.openedItems));
+}
+
+void ClosedCopies::followOuter(const std::string& before, const std::string& now) {
+    for (Left& left : m_left) {
+        if (left.placeInside.starts_with(before + "/")) left.placeInside.replace(0, before.size(), now);
+    }
 }
 
 void ClosedCopies::goElsewhere(const std::vector<OpenedItem>& items) {

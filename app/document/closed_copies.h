@@ -16,6 +16,8 @@ public:
     void leave(TabData& tab, const std::string& placeInside = {});
     // The tab shows another archive now, which may have been closed before. It may have had another name then.
     void takeBack(TabData& tab, const std::string& placeInside = {});
+    // The archive that was shown as `before` is now shown as `now`, as after "save as". Those from inside it follow.
+    void followOuter(const std::string& before, const std::string& now);
     // Another window goes on with the tab's archive, and offers what is edited in these copies.
     void goElsewhere(const std::vector<OpenedItem>& items);
     // Whether the file is the copy of an entry of theirs. It may lie among those of another archive, where the entry

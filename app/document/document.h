@@ -77,8 +77,8 @@ public:
     // What every operation that may have changed an archive ends with: the tab shows what came of it, and has no
     // archive any more when the file went with its last entry.
     void RefreshAfterChange(TabData& tab, ArcOperation& running);
-    // The tab's archive lies elsewhere now; RefreshAfterChange follows.
-    void showMoved(TabData& tab, const std::string& path);
+    // The tab's archive lies elsewhere now; RefreshAfterChange follows. Commands call GoOnWith.
+    void showMoved(TabData& tab, const std::string& path) const;
     // Gives an empty tab a new archive that nobody has saved yet; its file comes with the first entry. False: told why.
     // `name` is for formats that name their one entry after the file.
     bool startNewArchive(TabData& tab, ArchiveTypeCode type, const std::string& name = {});

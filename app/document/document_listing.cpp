@@ -9,6 +9,7 @@
 #include "app/archiver/site_commands.h"
 #include "app/core/volumes.h"
 #include "app/document/running.h"
+#include "app/document/tab_work.h"
 #include "app/document/work_archives.h"
 #include "common/archives/backup_copy.h"
 #include "common/archives/meant_entry.h"
@@ -151,7 +152,7 @@ void CKAVORODoc::RefreshAfterChange(TabData& tab, ArcOperation& running) {
     emit listingChanged(&tab);
 }
 
-void CKAVORODoc::showMoved(TabData& tab, const std::string& path) {
+void CKAVORODoc::showMoved(TabData& tab, const std::string& path) const {
     GetArc().ForgetArchive(tab.path);
     tab.path = path;
     tab.title = std::filesystem::path(path).filename();
@@ -159,6 +160,7 @@ void CKAVORODoc::showMoved(TabData& tab, const std::string& path) {
     tab.isFromSecret &= IsWorkCopy(path);  // else the user has saved it readable
     tab.stamp = {};
     if (!tab.workFolder.empty()) NameArchiveOf(tab.workFolder, tab.title, path);  // what is edited there goes into it
+    NameMovedCopies(tab.openedItems, tab.workFolder, path);
 }
 
 bool CKAVORODoc::startNewArchive(TabData& tab, ArchiveTypeCode type, const std::string& name) {

@@ -7,9 +7,11 @@
 
 #include "app/archiver/tab.h"
 #include "app/core/volumes.h"
+#include "common/files/copy_origin.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/work_folders.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
 
@@ -26,6 +28,13 @@ std::vector<fs::path> WorkOf(const TabData& tab) {
     }
     for (const fs::path& laid : others) std::ranges::move(LaidFolder(laid).work(), std::back_inserter(work));
     return work;
+}
+
+void NameMovedCopies(const std::vector<OpenedItem>& items, const std::string& workFolder, const std::string& archive) {
+    for (const OpenedItem& item : items) {
+        const bool hasMovedHere = workFolder.empty() || !IsBelow(item.file, workFolder);
+        if (hasMovedHere) NameEntryOf(item.file, LastPart(item.entry), archive);
+    }
 }
 
 bool HoldsUnsavedWork(TabData& tab) {

@@ -27,10 +27,13 @@
 #include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
 #include "app/operations/transfer_data.h"
+#include "app/operations/work_copies.h"
+#include "app/operations/write_back.h"
 #include "app/views/entry_names.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "app/views/name_field.h"
+#include "common/files/copy_origin.h"
 #include "common/files/work_folders.h"
 #include "common/look/at_work.h"
 #include "common/look/message_box.h"
@@ -85,6 +88,13 @@ protected:
         ASSERT_TRUE(window.commands().action(command)->isEnabled());
         window.commands().action(command)->trigger();
         settle();
+    }
+    void saveAs(const std::string& name) {
+        user.reset();  // who would close the dialog
+        ChooseInSaveDialog("", ToQString(folder / name));
+        trigger(Cmd::SaveArchiveAs);
+        ASSERT_EQ(tab().title, name);
+        user.emplace();
     }
     static std::vector<std::string> filesOf(const QMimeData& data) {
         std::vector<std::string> files;
@@ -367,10 +377,7 @@ TEST_F(Transfers, WhatWasCutMovesInTheFileThatItsTabShowsByThen) {
 
     window.list().selectPaths({"docs/readme"});
     trigger(Cmd::CutEntries);
-    user.reset();  // who would close the dialog
-    ChooseInSaveDialog("", ToQString(folder / "saved.zip"));
-    trigger(Cmd::SaveArchiveAs);
-    ASSERT_EQ(tab().title, "saved.zip");
+    saveAs("saved.lzh");  // which has sums of its own
     window.openFolder(entry("other"));
     trigger(Cmd::PasteFiles);
     EXPECT_TRUE(has("other/readme"));
@@ -378,6 +385,50 @@ TEST_F(Transfers, WhatWasCutMovesInTheFileThatItsTabShowsByThen) {
     window.openArchives({folder / "renamed.zip"});
     settle();
     EXPECT_TRUE(has("docs/readme")) << "the older archive has lost it";
+
+    window.openFolder(entry("docs"));
+    window.list().selectPaths({"docs/readme"});
+    trigger(Cmd::CutEntries);
+    fs::rename(folder / "renamed.zip", folder / "again.zip");  // in a file manager
+    window.openArchives({folder / "again.zip"});
+    settle();
+    window.openFolder(ArcEntryMap::None);
+    trigger(Cmd::PasteFiles);
+    EXPECT_TRUE(has("readme"));
+    EXPECT_FALSE(has("docs/readme"));
+}
+
+TEST_F(Transfers, WhatWasCopiedIsPastedFromTheFileThatItsTabShowsByThen) {
+    window.list().selectPaths({"readme"});
+    trigger(Cmd::CopyEntries);
+    saveAs("saved.zip");
+    std::ofstream(OpenedCopies(window.document(), {entry("readme")}).at(0)) << "edited since then";
+    user.emplace(std::deque{ScriptedUser::Answer{Button::Yes}});
+    ASSERT_TRUE(WriteBackOpenedItems(window.document(), tab()));
+    trigger(Cmd::PasteFiles);
+    const auto sizeOf = [&](const std::string& path) { return has(path) ? (*tab().entries)[entry(path)].size : -1; };
+    EXPECT_EQ(sizeOf("readme"), 17) << "the older state has replaced the edit";
+    EXPECT_EQ(sizeOf("readme (1)"), 17);
+
+    window.list().selectPaths({"readme"});
+    trigger(Cmd::CopyEntries);
+    ASSERT_TRUE(RenameArchiveFile(window.document(), &window, tab(), "renamed.zip"));
+    fs::rename(archive, folder / "saved.zip");  // another one with such an entry gets the name
+    window.openFolder(entry("docs"));
+    trigger(Cmd::PasteFiles);
+    EXPECT_EQ(sizeOf("docs/readme"), 17);
+}
+
+TEST_F(Transfers, WhatIsEditedAfterItsEntryHasMovedIsKnownByTheNewNameOfItsArchive) {
+    const std::string copy = OpenedCopies(window.document(), {entry("readme")}).at(0);
+    window.list().selectPaths({"readme"});
+    trigger(Cmd::CutEntries);
+    window.openArchives({make("two.7z", ArchiveTypeCode::SevenZip)});
+    settle();
+    window.openFolder(entry("docs"));
+    trigger(Cmd::PasteFiles);
+    ASSERT_TRUE(RenameArchiveFile(window.document(), &window, tab(), "renamed.7z"));
+    EXPECT_EQ(ArchiveOfMoved(copy), folder / "renamed.7z");
 }
 
 TEST_F(Transfers, EntriesOfAnArchiveThatHasGoneCanStillBePasted) {

@@ -44,6 +44,7 @@
 #include "app/frame/window_title.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
+#include "app/operations/save_as.h"
 #include "app/operations/write_back.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
@@ -290,7 +291,7 @@ void CMainFrame::openArchive(const std::string& given, const ArcName& inside, Op
     if (place != OpenPlace::Behind && !NameField::finishTyping()) return;
     if (m_document.findTab(archive)) m_document.followExchanged();
     if (TabData* const renamed = m_document.findTab(archive) ? nullptr : m_document.findRenamed(archive)) {
-        m_document.showMoved(*renamed, archive);
+        GoOnWith(m_document, *renamed, archive);
         OfferPutOffEdits(m_document, *renamed, {});  // when the old name was missing, they could only be put off
         QMetaObject::invokeMethod(
             this, [this] { CheckShownArchive(*this); }, Qt::QueuedConnection);

@@ -69,22 +69,10 @@ bool ArchivePlace::isOldUnchanged() const {
     return std::ranges::all_of(m_replaced, [](const auto& old) { return IsFileUnchanged(old.first, old.second); });
 }
 
-// As before every other change. Without a backup the change goes on.
-void ArchivePlace::backUp(const std::string& old) {
-    if (!IsThere(old) || BackupPlaceOf(old).empty()) return;
-    CMyAnimate progress(m_owner, ProgressKind::Create);
-    constexpr bool mayCancel = false;
-    progress.setStatus("前の書庫をバックアップしています...", mayCancel);
-    progress.setText(old);
-    std::error_code reason;
-    if (!RunOnWorker([&] { return MakeBackupCopy(old, reason); }))
-        m_untold = ToQString(NoBackupText + ("\n\n" + old) + "\n" + SystemErrorText(reason));
-}
-
 bool ArchivePlace::moveInto(const std::string& made, bool isWhole, std::string& place, std::error_code& trouble) {
     ChangeLock lock;
     if (m_replaces && (!FlushVisibly(m_owner, m_plan.archive(), made, trouble) || !takeTurn(lock, place))) return false;
-    if (m_replaces && isWhole && !m_isSet && isOldUnchanged()) backUp(place);
+    if (m_replaces && isWhole && !m_isSet && isOldUnchanged()) m_untold = BackUpVisibly(m_owner, place);
     const bool isUnchanged = isOldUnchanged();
     if (m_isSet) return moveSet(made, isUnchanged, place, trouble);
     if (m_replaces && isWhole && isUnchanged) return MoveFile(made, BehindLinks(place), trouble);
@@ -153,6 +141,17 @@ fs::path ArchivePlace::makeFolderBeside(const fs::path& place, std::error_code& 
         return IsThere(above / name) || (!fs::create_directory(above / name, trouble) && !trouble);
     };
     return above / MakeUniqueName(fs::path(m_plan.name).stem(), isTaken);
+}
+
+QString BackUpVisibly(QWidget* owner, const std::string& old) {
+    if (!IsThere(old) || BackupPlaceOf(old).empty()) return {};
+    CMyAnimate progress(owner, ProgressKind::Create);
+    constexpr bool mayCancel = false;
+    progress.setStatus("前の書庫をバックアップしています...", mayCancel);
+    progress.setText(old);
+    std::error_code reason;
+    if (RunOnWorker([&] { return MakeBackupCopy(old, reason); })) return {};
+    return ToQString(NoBackupText + ("\n\n" + old) + "\n" + SystemErrorText(reason));
 }
 
 bool FlushVisibly(QWidget* owner, const std::string& archive, const std::string& made, std::error_code& trouble,

@@ -39,7 +39,6 @@ public:
 private:
     bool takeTurn(ChangeLock& lock, const std::string& place) const;
     bool isOldUnchanged() const;
-    void backUp(const std::string& old);
     void tellOtherPlace(const std::string& wanted, const std::string& place, bool isWhole);
     bool moveSet(std::string made, bool isOldUnchanged, std::string& place, std::error_code& trouble);
     std::filesystem::path makeFolderBeside(const std::filesystem::path& place, std::error_code& trouble) const;
@@ -52,6 +51,10 @@ private:
     std::vector<std::pair<std::string, FileStamp>> m_replaced;
     QString m_untold;
 };
+
+// As before every other change: the archive is about to be replaced by another one. Without a backup that goes on, and
+// the user is told afterwards why there is none.
+QString BackUpVisibly(QWidget* owner, const std::string& old);
 
 // Puts what was made for that archive on the disk. A stick may take minutes: who sees nothing takes the archive for
 // finished.

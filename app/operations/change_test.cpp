@@ -1153,7 +1153,7 @@ TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
         const FullDisk disk(20);
         ScriptedUser user;
         ArcOperation operation;
-        EXPECT_EQ(SaveArchive(tab, operation), "") << "no failure is called a success";
+        EXPECT_EQ(SaveArchive(document, tab, operation), "") << "no failure is called a success";
     }
     DeleteProfileValue({"Folders", "SaveDir"});
 }
@@ -1248,6 +1248,23 @@ TEST_F(Changes, ANewArchiveIsNoHiddenFileWhenItsFirstOneIs) {
     ChooseInSaveDialog("");
     EXPECT_TRUE(take(tab, "", {folder / "in/readme"}, true));
     EXPECT_EQ(tab.path, folder / "in/htaccess.zip");
+    DeleteProfileValue({"Folders", "SAddress"});
+}
+
+TEST_F(Changes, ANewArchiveOfAttachmentsIsNotProposedInTheFolderOfTheirMailProgram) {
+    WriteProfileInt({"Folders", "SAddress"}, 1);
+    WriteProfileString({"Folders", "SaveDir"}, folder.native());
+    TabData& tab = document.current();
+    ASSERT_TRUE(document.startNewArchive(tab, ArchiveTypeCode::Zip));
+    const fs::path lent = fs::temp_directory_path() / "dnd_file-1";
+    fs::create_directory(lent);
+    std::ofstream(lent / "letter") << "text";
+    EXPECT_TRUE(take(tab, "", {lent / "letter"}, false));
+    ChooseInSaveDialog("", "saved.zip");
+    SaveArchiveAs(document, nullptr);
+    EXPECT_EQ(tab.path, folder / "saved.zip");
+    fs::remove_all(lent);
+    DeleteProfileValue({"Folders", "SaveDir"});
     DeleteProfileValue({"Folders", "SAddress"});
 }
 

@@ -176,9 +176,9 @@ void LeaveFilesOfDeleted(const TabData& tab, const ArcEntryMap& before) {
     if (areGone) own->leaveFiles();
 }
 
-void FollowCutEntries(const std::string& before, const std::string& now) {
+void FollowEntriesOnClipboard(const std::string& before, const std::string& now, bool isConverted) {
     const auto* own = qobject_cast<const TransferData*>(QGuiApplication::clipboard()->mimeData());
-    if (own && own->transfer().move && own->transfer().archive == before) own->follow(now);
+    if (own && own->transfer().archive == before) own->follow(now, isConverted);
 }
 
 void MarkCutEntries(const CKAVORODoc& document) {

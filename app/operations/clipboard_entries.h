@@ -28,9 +28,9 @@ void RenewOnClipboard(TabData& tab, const OpenedItem& stored);
 // programs. `before`: what was listed until then, which lacks those that have only been renamed.
 void LeaveFilesOfDeleted(const TabData& tab, const ArcEntryMap& before);
 
-// The tab that showed the archive `before` has gone on with `now`, as after "save as". What was cut there moves within
-// the new file, where it is marked as cut. The older one keeps it.
-void FollowCutEntries(const std::string& before, const std::string& now);
+// The tab that showed the archive `before` has gone on with `now`, as after "save as". What was copied or cut there is
+// pasted as it is in the new file, and moves within that. The older one keeps it. `isConverted`: into another format.
+void FollowEntriesOnClipboard(const std::string& before, const std::string& now, bool isConverted);
 
 // Marks the entries that are cut at the moment, in all tabs.
 void MarkCutEntries(const CKAVORODoc& document);

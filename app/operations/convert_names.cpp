@@ -6,6 +6,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "app/operations/save_as.h"
 #include "app/security/arc_passwords.h"
 #include "common/files/move_file.h"
 #include "common/look/message_box.h"
@@ -21,7 +22,7 @@ void composeFileName(CKAVORODoc& document, TabData& tab) {
     std::error_code ignored;
     if (tab.isNew || IsOpenedCopy(tab.path) || composed == tab.path || !MoveFile(old, composed, false, ignored)) return;
     if (password) ArcPasswords().RememberArcPassword(composed, *password);
-    document.showMoved(tab, composed);
+    GoOnWith(document, tab, composed);
 }
 
 // ArcCancelled also when there is nothing more to tell.

@@ -30,7 +30,7 @@ bool isInOuterArchive(const TabData& tab) {
 }
 
 // An archive that was made here and has no place of its own yet is saved, or deleted when the user says so.
-bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
+bool askSaveNewArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& operation) {
     if (!tab.isNew || !IsThere(tab.path)) return true;
     if (isInOuterArchive(tab)) {
         RemoveUnsavedArchive(tab.path);
@@ -41,13 +41,7 @@ bool askSaveNewArchive(TabData& tab, ArcOperation& operation) {
     const std::string outer = NamedArchiveOf(fs::path(tab.path).parent_path());
     if (!outer.empty()) question += ToQString("\n\n※ '" + outer + "' を閉じた後の変更は、その書庫には入っていません。");
     const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
-    if (answer == Button::Yes) {
-        const std::string path = SaveArchive(tab, operation);
-        if (path.empty()) return false;
-        tab.path = path;  // in case it stays after all
-        tab.isNew = false;
-        return true;
-    }
+    if (answer == Button::Yes) return !SaveArchive(document, tab, operation).empty();
     if (answer != Button::No) return false;
     RemoveUnsavedArchive(tab.path);
     return true;
@@ -64,7 +58,7 @@ bool askAboutAll(const CKAVORODoc& document, TabData& tab, ArcOperation& operati
     if (!WriteBackOpenedItems(document, tab, WriteBackWhen::Closing, operation)) return false;
     std::vector<OpenedItem> made = MadeBeside(document, tab);
     return OfferMade(document, tab, made, operation) && askAboutTheRest(document, tab, made) &&
-           askSaveNewArchive(tab, operation);
+           askSaveNewArchive(document, tab, operation);
 }
 
 }  // namespace

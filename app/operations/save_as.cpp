@@ -13,6 +13,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "app/operations/archive_place.h"
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/convert_archive.h"
 #include "app/operations/made_beside.h"
@@ -82,13 +83,14 @@ std::string nameFromContents(const TabData& tab) {
     return stem.size() > 1 && stem.front() == '.' ? stem.substr(1) : stem;  // file managers would hide the archive
 }
 
-// Never the private folder of a new archive or of one from inside another, which goes with the program.
+// Never the private folder of a new archive or of one from inside another, which goes with the program, nor that of a
+// mail program, which goes with its end.
 std::string proposedFolder(const TabData& tab) {
     const bool beside = GetProfileInt({"Folders", "SAddress"}) != 0;
     const std::string usual = GetProfileString({"Folders", "SaveDir"});
     if (tab.isNew && beside && !tab.sourceFolder.empty()) return tab.sourceFolder;
-    return tab.isNew || IsWorkCopy(tab.path) || (!usual.empty() && !beside) ? usual
-                                                                            : fs::path(tab.path).parent_path().string();
+    const bool hasPlace = !tab.isNew && !IsWorkCopy(tab.path) && !HasNoOwnPlace(tab.path);
+    return hasPlace && (usual.empty() || beside) ? fs::path(tab.path).parent_path().string() : usual;
 }
 
 struct ProposedName {
@@ -177,6 +179,7 @@ Wish ask(const TabData& tab, QWidget* owner) {
 // archive that was converted into this one.
 bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* owner, const std::string& madeOf = {}) {
     const std::string wanted = wish.path;
+    const QString missingBackup = wish.replaces ? BackUpVisibly(owner, wanted) : QString();
     const bool stays = wish.replaces && !RunOnWorker([&] { return IsFileUnchanged(wanted, wish.replaced); });
     if (stays) wish.replaces = false;
     const FileJobOptions options{.existing = wish.replaces ? FileJobOptions::All : FileJobOptions::Ask,
@@ -212,6 +215,7 @@ bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* ow
                                     "新しい書庫は、次の場所にあります。\n\n'" +
                                     wish.path + "'"),
                           Box::Warning, owner);
+        if (!missingBackup.isEmpty()) AppMessageBox(missingBackup, Box::Warning, owner);
         return true;
     }
     if (result.cancelled) return false;
@@ -228,7 +232,8 @@ void RemoveUnsavedArchive(const std::string& archive) {
     if (ArcPasswords().FindArcPassword(archive)) ArcPasswords().ForgetArcPassword(archive);
 }
 
-std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner) {
+// Gives where it is now; empty: it is as it was, and the user has cancelled or been told.
+static std::string save(const TabData& tab, ArcOperation& operation, QWidget* owner) {
     Wish wish = ask(tab, owner);
     if (wish.path.empty()) return {};
     std::error_code ignored;
@@ -252,6 +257,23 @@ std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* ow
     return wish.path;
 }
 
+void GoOnWith(CKAVORODoc& document, TabData& tab, const std::string& path) {
+    const std::string before = ShownPath(document, tab);
+    FollowEntriesOnClipboard(tab.path, path, false);
+    document.showMoved(tab, path);
+    document.closedCopies().followOuter(before, path);
+}
+
+std::string SaveArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& operation, QWidget* owner) {
+    const std::string path = save(tab, operation, owner);
+    if (path.empty()) return {};
+    std::error_code ignored;
+    const ArcFile saved = RunOnWorker([&] { return probeArchive(path, ProbeDepth::Full, ignored); });
+    FollowEntriesOnClipboard(tab.path, path, saved.type != tab.type);
+    document.showMoved(tab, path);
+    return path;
+}
+
 // Edits that the older archive did not get may go into the new one, which the user takes for complete. So may those
 // that he has saved elsewhere because the older one took none, unless he has edited their entry anew since, or both
 // formats take none, which he knows. The tab still tells the older format.
@@ -267,38 +289,49 @@ static void offerEditsAgain(TabData& tab) {
     }
 }
 
-static void goOnWith(CKAVORODoc& document, TabData& tab, const std::string& path) {
-    FollowCutEntries(tab.path, path);
-    document.showMoved(tab, path);
+static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
+    const std::string before = ShownPath(document, tab);
+    const std::string path = SaveArchive(document, tab, operation, owner);
+    if (path.empty()) return;
+    document.closedCopies().followOuter(before, path);
+    offerEditsAgain(tab);
+    for (const auto& inner : InnerTabs(document, tab)) OfferPutOffEdits(document, *inner, {});
+    const auto& tabs = document.tabs();
+    const auto isReplaced = [&](const auto& other) { return other.get() != &tab && other->path == path; };
+    const auto replaced = std::ranges::find_if(tabs, isReplaced);
+    if (replaced != tabs.end()) document.RefreshAfterChange(**replaced, operation);
 }
 
-static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
-    const std::string path = SaveArchive(tab, operation, owner);
-    TabData* replaced = document.findTab(path);
-    if (!path.empty()) {
-        goOnWith(document, tab, path);
-        offerEditsAgain(tab);
+// What was edited or made here belongs into both, also what the user has put off: later edits go only to the new one.
+// So does what waits in the archives that are open from inside this one. Where this archive does not take it, it is
+// offered to that one. So it is when this one has no place of its own yet. False: the user has cancelled.
+static bool offerToOlder(CKAVORODoc& document, TabData& tab, ArcOperation& operation) {
+    if (RunOnWorker([file = ArcFile(tab)] { return ReasonAgainstChange(file); })) return true;
+    for (const auto& inner : tab.isNew ? std::vector<std::shared_ptr<TabData>>() : InnerTabs(document, tab)) {
+        operation.tab = inner.get();
+        const bool goesOn = offerToOlder(document, *inner, operation);
+        document.RefreshAfterChange(*inner, operation);
+        FollowListing(*inner);
+        operation.tab = &tab;
+        operation.password.reset();  // the inner one's
+        if (!goesOn) return false;
     }
-    if (replaced && replaced != &tab) document.RefreshAfterChange(*replaced, operation);
+    const WriteBackWhen when = tab.isNew ? WriteBackWhen::Returning : WriteBackWhen::SavingAs;
+    if (!WriteBackOpenedItems(document, tab, when, operation)) return false;
+    std::vector<OpenedItem> made = MadeBeside(document, tab);
+    return OfferMade(document, tab, made, operation);
 }
 
 void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {
     RunningOperation running(document, OperationKind::Create);
     if (!running || !running.awaitDisk()) return;
     TabData& tab = *running.tab;
-    // What was edited or made here belongs into both, also what the user has put off: later edits go only to the new
-    // one. Where this archive does not take it, it is offered to that one. So it is when this one has no place of its
-    // own yet.
-    const bool takesEdits = !RunOnWorker([file = ArcFile(tab)] { return ReasonAgainstChange(file); });
-    if (takesEdits) {
-        const WriteBackWhen when = tab.isNew ? WriteBackWhen::Returning : WriteBackWhen::SavingAs;
-        if (!WriteBackOpenedItems(document, tab, when, running)) return;
-        std::vector<OpenedItem> made = MadeBeside(document, tab);
-        if (!OfferMade(document, tab, made, running)) return;
-    }
+    if (!offerToOlder(document, tab, running)) return;
+    const std::shared_ptr<const ArcEntryMap> before = tab.entries;
     saveAndShow(document, owner, tab, running);
     running.changesArchive = true;
     running.finish();
+    LeaveFilesOfDeleted(tab, *before);  // not every format takes every entry
 }
 
 TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner) {
@@ -345,7 +378,7 @@ bool RenameArchiveFile(CKAVORODoc& document, QWidget* owner, TabData& tab, const
         ShowSystemErrorBox(trouble, ToQString(path), owner);
         return false;
     }
-    goOnWith(document, tab, path);
+    GoOnWith(document, tab, path);
     if (!IsWorkCopy(path)) NoteRecentDocument(path);
     running.changesArchive = true;
     running.finish();

@@ -13,14 +13,18 @@ struct TabData;
 // Saves the shown archive under another name, in another format when the user likes, and shows it there.
 void SaveArchiveAs(CKAVORODoc& document, QWidget* owner);
 
+// The archive's file has been renamed or moved there. So its tab goes on with that, and all else that knows the archive
+// by its path. RefreshAfterChange follows.
+void GoOnWith(CKAVORODoc& document, TabData& tab, const std::string& path);
+
 // For commands that give the archive's file to somebody else: a new archive has no name yet, so it is saved first, and
 // edits that the user has put off are offered once more. Gives the tab that was shown when that began; the user may
 // have gone to another one meanwhile. Null: it is still unsaved, or the user has cancelled.
 TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner);
 
 // Saving for an archive that is about to be closed. A new one that nobody has saved is moved, any other copied. Gives
-// where it is now; empty: it is as it was, and the user has cancelled or been told.
-std::string SaveArchive(const TabData& tab, ArcOperation& operation, QWidget* owner = nullptr);
+// where it is now, with which the tab goes on; empty: it is as it was, and the user has cancelled or been told.
+std::string SaveArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& operation, QWidget* owner = nullptr);
 
 // One that has another place now, or that nobody wants. Its password goes with it.
 void RemoveUnsavedArchive(const std::string& archive);

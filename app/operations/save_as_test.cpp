@@ -12,6 +12,7 @@
 #include <deque>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <optional>
 
 #include "app/archiver/arc.h"
@@ -19,6 +20,7 @@
 #include "app/document/document.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
+#include "app/operations/store_files.h"
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
 #include "app/security/arc_passwords.h"
@@ -314,6 +316,26 @@ TEST_F(SavingAs, AnEditThatComesTooLateIsRescuedUnderTheNewName) {
     }
 }
 
+TEST_F(SavingAs, SoIsOneOfANewArchiveThatWasSavedAsItClosed) {
+    ASSERT_TRUE(run("echo text > doc"));
+    ASSERT_TRUE(document.startNewArchive(tab(), ArchiveTypeCode::Zip));
+    ArcOperation adding;
+    ASSERT_TRUE(StoreFiles(tab(), {folder / "doc"}, {}, adding).done() && document.refresh(tab()));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    LaidFolder::around(copy).lend();
+    WhenDialogOpens([](QWidget* question) {
+        ChooseInSaveDialog("", "saved.zip");
+        Press(question, Button::Yes);
+    });
+    ASSERT_TRUE(document.closeTab(tab()));
+    std::ofstream(copy) << "edited";
+    RemoveOwnWorkFolders();
+    const std::vector<fs::path> rescued = CleanTempWorkFolders();
+    ASSERT_EQ(rescued.size(), 1u);
+    if (rescued[0].filename() == "doc") GTEST_SKIP() << "this disk keeps no attributes";
+    EXPECT_EQ(rescued[0].filename(), "doc (saved.zip)");
+}
+
 TEST_F(SavingAs, AnEditThatATarDidNotTakeIsOfferedToTheZipMadeOfIt) {
     ASSERT_TRUE(run("echo text > doc && tar cf doc.tar doc"));
     ASSERT_TRUE(document.openArchive(folder / "doc.tar"));
@@ -354,6 +376,60 @@ TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedToBothArchives) {
         EXPECT_TRUE(run(std::string("test \"$(unzip -p a.zip)\" = ") + (answer == Button::Yes ? "edited" : "old")));
         EXPECT_TRUE(document.closeTab(tab()));
     }
+}
+
+TEST_F(SavingAs, WhatWaitsInAnArchiveInsideGoesIntoBothArchivesAroundIt) {
+    ASSERT_TRUE(run("printf old > doc && zip -q inner.zip doc && zip -qm a.zip inner.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = tab();
+    TabData& inner = document.addTab();
+    ASSERT_TRUE(document.openArchive(OpenedCopies(document, {0}).at(0), inner));
+    document.selectTab(inner);
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    std::ofstream(copy) << "edited";
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
+        EXPECT_FALSE(WriteBackOpenedItems(document, inner));
+    }
+    std::ofstream(copy + ".pdf") << "exported";
+    document.selectTab(outer);
+    const std::function<void(QWidget*)> answer = [&](QWidget* dialog) {
+        if (qobject_cast<QFileDialog*>(dialog)) {
+            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+            return;
+        }
+        WhenDialogOpens(answer);
+        Press(dialog, Button::Yes);
+    };
+    WhenDialogOpens(answer);
+    SaveArchiveAs(document, nullptr);
+    for (const std::string archive : {"a.zip", "a (1).zip"}) {
+        EXPECT_TRUE(run("unzip -qo '" + archive + "' && test \"$(unzip -p inner.zip)\" = editedexported")) << archive;
+    }
+}
+
+TEST_F(SavingAs, AnEditInAClosedArchiveInsideIsOfferedWhenThatIsOpenedAgainFromTheNewOne) {
+    ASSERT_TRUE(run("printf old > doc && zip -q inner.zip doc && zip -qm a.zip inner.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = tab();
+    const auto openInner = [&] {
+        document.selectTab(outer);
+        const std::string copy = OpenedCopies(document, {0}).at(0);
+        TabData& inner = document.addTab();
+        EXPECT_TRUE(document.openArchive(copy, inner));
+        document.selectTab(inner);
+    };
+    openInner();
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    LaidFolder::around(copy).lend();  // as to an editor
+    ASSERT_TRUE(document.closeTab(tab()));
+    document.selectTab(outer);
+    saveAs("7Z");
+    std::ofstream(copy) << "edited";
+    openInner();
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = edited"));
 }
 
 TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedAgainBeforeTheArchiveIsGivenAway) {
@@ -419,6 +495,14 @@ TEST_F(SavingAs, WhatWasEditedInAReadOnlyArchiveIsOfferedToTheNewOneOnly) {
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
     EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = edited"));
+}
+
+TEST_F(SavingAs, WhatAMailProgramHasLentIsNotSavedBesideIt) {
+    editInReadOnlyArchive();
+    WriteProfileInt({"Folders", "SAddress"}, 1);
+    saveAs("現在の形式");
+    DeleteProfileValue({"Folders", "SAddress"});
+    EXPECT_EQ(tab().path, folder / "a.zip") << "it would go with the program";
 }
 
 // As the question about that place tells.
@@ -662,6 +746,23 @@ TEST_F(SavingAs, AnArchiveThatOthersChangeMeanwhileIsNotReplaced) {
     ASSERT_EQ(user->said.size(), 1u);
     EXPECT_TRUE(user->said.front().contains("b (1).7z"));
     EXPECT_TRUE(run("grep -q colleague b.7z && 7z t 'b (1).7z' >/dev/null"));
+}
+
+TEST_F(SavingAs, TheReplacedArchiveIsBackedUpAsBeforeEveryChange) {
+    WriteProfileInt({"Option", "Backup"}, 1);
+    WriteProfileString({"Folders", "Backup"}, (folder / "backups").native());
+    ASSERT_TRUE(run("echo text > doc && zip -q a.zip doc && echo other > doc && zip -q b.zip doc && cp b.zip old"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    WhenDialogOpens([](QWidget* dialog) {
+        dialog->findChild<QLineEdit*>("fileNameEdit")->setText("b.zip");
+        WhenDialogOpens(
+            [](QWidget* question) { qobject_cast<QMessageBox*>(question)->button(QMessageBox::Yes)->click(); });
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+    });
+    SaveArchiveAs(document, nullptr);
+    EXPECT_TRUE(run("cmp a.zip b.zip && cmp old backups/b.zip.bak"));
+    DeleteProfileValue({"Folders", "Backup"});
+    DeleteProfileValue({"Option", "Backup"});
 }
 
 TEST_F(SavingAs, WhatAppearsUnderTheNameOfALongCopyStays) {

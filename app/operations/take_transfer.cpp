@@ -153,8 +153,9 @@ bool takeFiles(CKAVORODoc& document, QWidget* owner, const Transfer& transfer) {
     const std::shared_ptr<const ArcEntryMap> before = tab.entries;
     const StoredFiles stored = StoreFiles(tab, transfer.files, folder, running);
     running.choices.withoutFolders.reset();  // an archive inside another one keeps its place there
-    if (tab.isNew && tab.sourceFolder.empty() && !IsWorkCopy(transfer.files.front()))
-        tab.sourceFolder = fs::path(transfer.files.front()).parent_path();
+    const std::string& first = transfer.files.front();
+    if (tab.isNew && tab.sourceFolder.empty() && !IsWorkCopy(first) && !HasNoOwnPlace(first))
+        tab.sourceFolder = fs::path(first).parent_path();
     if (stored.done() && transfer.move && SaveBeforeSourcesGo(document, owner, tab, running)) {
         RemoveStoredSources(owner, tab, transfer.files, stored, folder, SourcesGo::ToTrash, running);
     }

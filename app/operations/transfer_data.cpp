@@ -147,6 +147,12 @@ void TransferData::leaveFiles() const {
     if (!LaidFolder(m_folder->path).isSecret()) m_transfer.entries.clear();
 }
 
+void TransferData::follow(const std::string& archive, bool isConverted) const {
+    m_transfer.archive = archive;
+    if (!isConverted) return;
+    for (ArcName& name : m_transfer.entries) name.crc = 0;  // each format has sums of its own
+}
+
 QStringList TransferData::formats() const {
     QStringList formats = {urlList, lineFormats[0], lineFormats[1]};
     if (!m_transfer.entries.empty() && !IsFtpUrl(m_transfer.archive)) formats << entriesFormat;

@@ -59,7 +59,7 @@ public:
     // The entries are gone: from now on our windows get the files, too. Those from an encrypted archive would lie
     // readable in the next one, so there the user is told what is gone.
     void leaveFiles() const;
-    void follow(const std::string& archive) const { m_transfer.archive = archive; }  // the entries are in that one now
+    void follow(const std::string& archive, bool isConverted) const;  // the entries are in that one now
     // Where nothing tells when the mouse is released, the files are made when somebody first asks for them.
     void makeWhenRead(std::function<void()> make) { m_make = std::move(make); }
     // The last one who asked got names of files that were still being made.
