@@ -262,6 +262,14 @@ static void offerEditsAgain(TabData& tab) {
     }
 }
 
+// The old archive keeps the entries, also when the new one loses them because the user splits it.
+static void noteFormer(TabData& tab) {
+    if (tab.isNew || HasNoOwnPlace(tab.path)) return;
+    for (OpenedItem& item : tab.openedItems) {
+        if (item.way == OpenedItem::Opened) item.former = {tab.path, item.entry, item.packed, item.archive};
+    }
+}
+
 static void goOnWith(CKAVORODoc& document, TabData& tab, const std::string& path) {
     FollowCutEntries(tab.path, path);
     document.showMoved(tab, path);
@@ -271,6 +279,7 @@ static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcO
     const std::string path = SaveArchive(tab, operation, owner);
     TabData* replaced = document.findTab(path);
     if (!path.empty()) {
+        noteFormer(tab);
         goOnWith(document, tab, path);
         offerEditsAgain(tab);
     }
