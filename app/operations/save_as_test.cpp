@@ -18,6 +18,7 @@
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/operations/delete_entries.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/store_files.h"
@@ -291,6 +292,43 @@ TEST_F(SavingAs, WhatWasExportedBesideAnEntryGoesIntoBothArchives) {
     EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
     EXPECT_TRUE(run("test \"$(unzip -p doc.zip doc.pdf)\" = first"));
     EXPECT_TRUE(run("test \"$(7z x -so '" + tab().title + "' doc.pdf)\" = second"));
+}
+
+TEST_F(SavingAs, WhoSplitsAnArchiveGetsLaterEditsWhereTheirEntryStays) {
+    for (const bool isOpenBefore : {false, true}) {
+        ASSERT_TRUE(
+            run("rm -f *.zip && mkdir -p plans && echo text > plans/doc && touch photo && zip -qr a.zip plans photo"));
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+        const std::string copy = OpenedCopies(document, {tab().entries->find("plans/doc")}).at(0);
+        LaidFolder::around(copy).lend();  // as to an editor
+        std::ofstream(copy) << "first";
+        {
+            const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+            ASSERT_TRUE(WriteBackOpenedItems(document, tab()));
+        }
+        saveAs("現在の形式");
+        TabData& photos = tab();
+        ASSERT_EQ(photos.title, "a (1).zip");
+        TabData& plans = document.addTab();
+        if (isOpenBefore) {
+            ASSERT_TRUE(document.openArchive(folder / "a.zip", plans));
+        }
+        {
+            const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+            ASSERT_TRUE(DeleteEntries(document, nullptr, photos, {{.path = "plans", .kind = ArcName::Tree}}));
+        }
+        if (!isOpenBefore) {
+            ASSERT_TRUE(document.openArchive(folder / "a.zip", plans));
+        }
+        std::ofstream(copy) << "edited";
+        EXPECT_FALSE(AwaitsWriteBack(document, photos));
+        document.selectTab(plans);
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, plans));
+        EXPECT_EQ(user.said.size(), 1u);
+        EXPECT_TRUE(run("test \"$(unzip -p a.zip plans/doc)\" = edited"));
+        ASSERT_TRUE(document.closeTab(photos));
+    }
 }
 
 TEST_F(SavingAs, AnEditThatComesTooLateIsRescuedUnderTheNewName) {
