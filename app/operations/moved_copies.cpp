@@ -190,7 +190,7 @@ void ReturnToFormerArchive(CKAVORODoc& document, TabData& tab) {
     };
     std::vector<OpenedItem>& all = tab.openedItems;
     const auto first = std::stable_partition(all.begin(), all.end(), stays);
-    std::vector<OpenedItem> returning(std::move_iterator(first), std::move_iterator(all.end()));
+    std::vector<OpenedItem> returning(std::make_move_iterator(first), std::make_move_iterator(all.end()));
     all.erase(first, all.end());
     for (OpenedItem& item : returning) {
         const OpenedItem::Former former = std::exchange(item.former, {});
