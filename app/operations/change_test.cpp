@@ -25,6 +25,7 @@
 #include "app/operations/release_tab.h"
 #include "app/operations/save_as.h"
 #include "app/operations/store_files.h"
+#include "app/operations/store_secret_files.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
@@ -860,6 +861,25 @@ TEST_F(Changes, ReadableEntriesGetNoPasswordWithTheEncryptedOnesBesideThem) {
         EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
     }
     EXPECT_EQ(from.entries->size(), 0u) << "all have arrived";
+}
+
+// The next try would find a password in it, and the readable entries would get that.
+TEST_F(Changes, NoNewArchiveStaysThatHasOnlyItsEncryptedEntries) {
+    const std::string own = write("in/own", std::string(100000, 'a'));
+    WriteProfileInt({"Zip32", "ZipCompressLevel"}, 0);
+    const ArcFile made{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ArcOperation operation;
+    operation.choices.encrypt = true;
+    operation.password = "pass";
+    const ScriptedUser user;
+    {
+        const FullDisk disk(90000);
+        EXPECT_FALSE(StoreSecretFiles(made, {folder / "in/readme", own}, {own}, {}, operation).done());
+    }
+    EXPECT_FALSE(IsThere(made.path));
+    EXPECT_TRUE(StoreSecretFiles(made, {folder / "in/readme", own}, {own}, {}, operation).done());
+    EXPECT_EQ(std::system(("unzip -tq '" + made.path + "' own > /dev/null").c_str()), 0) << "without a password";
+    DeleteProfileValue({"Zip32", "ZipCompressLevel"});
 }
 
 TEST_F(Changes, AnEncryptedArchiveThatHasOnlyAFolderLeftEncryptsWhatComesNext) {

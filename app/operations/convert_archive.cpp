@@ -172,8 +172,9 @@ bool AcceptsLostSecrecy(ArchiveTypeCode type, bool hidNames, QWidget* owner, boo
 
 void TellOfCommonPassword(ArcOperation& operation, QWidget* owner) {
     AppMessageBox(
-        "項目ごとに異なるパスワードが使われています。\n\n新しい保存先では、すべての項目が同じ新しいパスワードになります"
-        "。",
+        "項目ごとに異なるパスワードが使われています。\n\n新しい保存先では、暗号化された項目がすべて同じ新しいパスワード"
+        "に"
+        "なります。",
         Box::Information, owner);
     operation.password.reset();
 }

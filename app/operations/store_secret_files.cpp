@@ -1,12 +1,14 @@
 #include "app/operations/store_secret_files.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "app/archiver/entries.h"
 #include "app/operations/create_sfx.h"
 #include "app/operations/named_entries.h"
 #include "common/files/disk_names.h"
+#include "common/files/folders.h"
 #include "common/look/worker.h"
 #include "common/text/path_words.h"
 
@@ -70,6 +72,7 @@ StoredFiles StoreSecretFiles(const ArcFile& archive, const std::vector<std::stri
     const bool isOnePiece = IsBuiltAsSfx(operation.choices) || archive.type == ArchiveTypeCode::Dgca;
     if (open.names.empty() || secret.names.empty() || isOnePiece)
         return StoreSources(archive, std::move(all), folder, operation);
+    const bool isNew = RunOnWorker([&] { return !IsThere(archive.path); });
     StoredFiles stored = StoreSources(archive, std::move(secret), folder, operation);
     if (stored.isThrough()) {
         ArcFile now = archive;  // which is there, and has a password
@@ -81,6 +84,15 @@ StoredFiles StoreSecretFiles(const ArcFile& archive, const std::vector<std::stri
         if (!needsPassword) operation.password = "";
         const StoredFiles others = StoreSources(now, std::move(open), folder, operation);
         operation.password = password;
+        // A new archive is made whole or not at all. Else the next try would find a password in it, and give that to
+        // all.
+        if (isNew && !others.isThrough()) {
+            RunOnWorker([&] {
+                std::error_code ignored;
+                std::filesystem::remove(archive.path, ignored);
+            });
+            return others;
+        }
         addResult(stored.result, others.result);
         const std::vector<ArcRenamed>& renamed = others.sources.renamed;
         stored.sources.renamed.insert(stored.sources.renamed.end(), renamed.begin(), renamed.end());

@@ -303,9 +303,10 @@ void TakeRightsOfPlace(const fs::path& file, const fs::path& target) {
 }
 
 void HideLike(const fs::path& original, const fs::path& file) {
-    constexpr fs::perms others = fs::perms::group_all | fs::perms::others_all;
     std::error_code ignored;  // a disk without modes
-    const auto shown = static_cast<unsigned>(fs::status(original, ignored).permissions());
-    const auto hidden = ~fs::perms(shown | (shown & 0444) >> 2);  // who may read a program may run it
-    fs::permissions(file, others & hidden, fs::perm_options::remove, ignored);
+    const fs::perms shown = fs::status(original, ignored).permissions();
+    fs::perms hidden = fs::perms::none;
+    if ((shown & fs::perms::group_read) == fs::perms::none) hidden |= fs::perms::group_all;
+    if ((shown & fs::perms::others_read) == fs::perms::none) hidden |= fs::perms::others_all;
+    fs::permissions(file, hidden, fs::perm_options::remove, ignored);
 }

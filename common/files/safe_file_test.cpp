@@ -640,6 +640,19 @@ TEST_F(SafeFiles, NothingStaysOfWhatWasOnItsWayToAShare) {
     pretendedDisk = 0;
 }
 
+TEST_F(SafeFiles, OnlyWhoMayReadTheOriginalMayReadWhatHoldsTheSame) {
+    constexpr mode_t cases[][3] = {{0600, 0664, 0600}, {0640, 0775, 0770}, {0644, 0664, 0664}};
+    const fs::path original = folder / "original", file = folder / "file";
+    std::ofstream(original) << "text";
+    std::ofstream(file) << "text";
+    for (const auto& [shown, ofPlace, expected] : cases) {
+        chmod(original.c_str(), shown);
+        chmod(file.c_str(), ofPlace);
+        HideLike(original, file);
+        EXPECT_EQ(fs::status(file).permissions(), fs::perms(expected)) << std::oct << shown;
+    }
+}
+
 TEST_F(SafeFiles, WriteFileOrFolder) {
     const fs::path list = folder / "list";
     EXPECT_TRUE(WriteFileOrFolder(list, std::nullopt, reason));
