@@ -264,7 +264,8 @@ private:
         };
         const int any = anyOf(std::array{Button::Yes, Button::Yes, Button::Ok, Button::No, Button::Cancel});
         const int wish = m_isGoingHome ? Button::Yes : any;
-        const TabData& tab = document().current();
+        const ArcOperation* const running = document().operation();  // it may close a tab that is not shown
+        const TabData& tab = running && running->tab ? *running->tab : document().current();
         const bool isAboutAll =  // it does not name each
             question.contains("個のファイルは変更されています") || question.contains("\n...");
         if (isAbout(Str::SaveNewArchiveQuestion)) {

@@ -172,9 +172,8 @@ bool AcceptsLostSecrecy(ArchiveTypeCode type, bool hidNames, QWidget* owner, boo
 
 void TellOfCommonPassword(ArcOperation& operation, QWidget* owner) {
     AppMessageBox(
-        "項目ごとに異なるパスワードが使われています。\n\n新しい保存先では、暗号化された項目がすべて同じ新しいパスワード"
-        "に"
-        "なります。",
+        "項目ごとに異なるパスワードが使われています。\n\n"
+        "新しい保存先では、暗号化された項目はすべて同じ新しいパスワードになります。",
         Box::Information, owner);
     operation.password.reset();
 }
