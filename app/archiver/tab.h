@@ -23,12 +23,6 @@ struct OpenedItem {
         Lent,   // dragged or copied out, to be used by anybody
         Beside  // a neighbour of what was tried, which its program may write at any time
     } way = Opened;
-    // Where the copy comes from when its archive was saved under another name since: that one still has the entry.
-    struct Former {
-        std::string archive, entry;
-        ArcEntry packed = {};
-        FileStamp stamp = {};
-    } former = {};
     bool isRefused = false;       // the user did not want its last edit in the archive
     bool isKnownMissing = false;  // he was told that the archive does not take what he was asked about
     ArcName name() const;         // by which an archive that others may have changed is asked for the entry

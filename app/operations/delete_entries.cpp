@@ -8,7 +8,6 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/clipboard_entries.h"
-#include "app/operations/moved_copies.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/selection_stays.h"
 #include "app/views/columns.h"
@@ -97,10 +96,7 @@ bool DeleteEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std
         marks[next] |= MarkSelected | MarkFocused;
     }
     running.finish();
-    if (done) {
-        LeaveFilesOfDeleted(tab, *listing);
-        ReturnToFormerArchive(document, tab);
-    }
+    if (done) LeaveFilesOfDeleted(tab, *listing);
     if (someStay)
         AppMessageBox("一覧を表示した後に追加または変更された項目は、削除していません。", Box::Information, owner);
     return done;

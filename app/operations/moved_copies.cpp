@@ -65,10 +65,6 @@ void pass(QDataStream& stream, OpenedItem& item) {
     pass(stream, item.offered);
     pass(stream, item.packed);
     pass(stream, item.way);
-    pass(stream, item.former.archive);
-    pass(stream, item.former.entry);
-    pass(stream, item.former.packed);
-    pass(stream, item.former.stamp);
     pass(stream, item.isRefused);
     pass(stream, item.isKnownMissing);
 }
@@ -179,37 +175,6 @@ void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, c
         to.openedItems.push_back(std::move(item));
     }
     from.openedItems = std::move(staying);
-}
-
-void ReturnToFormerArchive(CKAVORODoc& document, TabData& tab) {
-    const auto stays = [&](const OpenedItem& item) {
-        const std::string& former = item.former.archive;
-        // What is changed in a tab needs an archive that is open around it.
-        return former.empty() || tab.entries->find(item.entry) != ArcEntryMap::None || document.findTab(item.file) ||
-               !LookUpAtOnce([former] { return IsThere(former); }).value_or(false);
-    };
-    std::vector<OpenedItem>& all = tab.openedItems;
-    const auto first = std::stable_partition(all.begin(), all.end(), stays);
-    std::vector<OpenedItem> returning(std::make_move_iterator(first), std::make_move_iterator(all.end()));
-    all.erase(first, all.end());
-    for (OpenedItem& item : returning) {
-        const OpenedItem::Former former = std::exchange(item.former, {});
-        FollowEntry(item, former.entry);
-        NameEntryOf(item.file, LastPart(former.entry), former.archive);
-        item.packed = former.packed;
-        item.archive = former.stamp;
-        item.offered = NoTime;
-        if (TabData* const open = document.findTab(former.archive)) {
-            open->openedItems.push_back(std::move(item));
-            continue;
-        }
-        TabData closed;
-        closed.path = former.archive;
-        closed.openedItems.push_back(std::move(item));
-        document.leaveCopies(closed);
-    }
-    // Their files stay in the folder of this archive. One that was open before counts as closed again by now.
-    if (!returning.empty() && !tab.workFolder.empty()) AdoptOpenedFolder(tab.workFolder);
 }
 
 bool FetchMovedCopies(const Instance& window, const std::vector<ArcName>& entries, TabData& from) {

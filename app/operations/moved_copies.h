@@ -32,10 +32,6 @@ void TakeOverCopies(TabData& tab, const std::string& folder);
 void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, const std::vector<ArcName>& entries,
                         const std::vector<std::string>& places);
 
-// Entries were deleted from the tab's archive, perhaps to split it: it was saved under another name before. What
-// editors have of those that came from the former archive is offered there from now on.
-void ReturnToFormerArchive(CKAVORODoc& document, TabData& tab);
-
 // The entries have moved out of an archive that another window may show. What editors have of them there goes into
 // `from`, a tab for that archive which nobody sees, and the window lets go of it. False: there is nothing.
 bool FetchMovedCopies(const Instance& window, const std::vector<ArcName>& entries, TabData& from);

@@ -289,19 +289,10 @@ static void offerEditsAgain(TabData& tab) {
     }
 }
 
-// The older archive keeps the entries, also when the new one loses them because the user splits it.
-static void noteFormer(TabData& tab, const std::string& older) {
-    if (older.empty() || HasNoOwnPlace(older)) return;
-    for (OpenedItem& item : tab.openedItems) {
-        if (item.way == OpenedItem::Opened) item.former = {older, item.entry, item.packed, item.archive};
-    }
-}
-
 static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
-    const std::string before = ShownPath(document, tab), older = tab.isNew ? "" : tab.path;
+    const std::string before = ShownPath(document, tab);
     const std::string path = SaveArchive(document, tab, operation, owner);
     if (path.empty()) return;
-    noteFormer(tab, older);
     document.closedCopies().followOuter(before, path);
     offerEditsAgain(tab);
     for (const auto& inner : InnerTabs(document, tab)) OfferPutOffEdits(document, *inner, {});

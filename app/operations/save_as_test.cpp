@@ -294,41 +294,19 @@ TEST_F(SavingAs, WhatWasExportedBesideAnEntryGoesIntoBothArchives) {
     EXPECT_TRUE(run("test \"$(7z x -so '" + tab().title + "' doc.pdf)\" = second"));
 }
 
-TEST_F(SavingAs, WhoSplitsAnArchiveGetsLaterEditsWhereTheirEntryStays) {
-    for (const bool isOpenBefore : {false, true}) {
-        ASSERT_TRUE(
-            run("rm -f *.zip && mkdir -p plans && echo text > plans/doc && touch photo && zip -qr a.zip plans photo"));
-        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
-        const std::string copy = OpenedCopies(document, {tab().entries->find("plans/doc")}).at(0);
-        LaidFolder::around(copy).lend();  // as to an editor
-        std::ofstream(copy) << "first";
-        {
-            const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-            ASSERT_TRUE(WriteBackOpenedItems(document, tab()));
-        }
-        saveAs("現在の形式");
-        TabData& photos = tab();
-        ASSERT_EQ(photos.title, "a (1).zip");
-        TabData& plans = document.addTab();
-        if (isOpenBefore) {
-            ASSERT_TRUE(document.openArchive(folder / "a.zip", plans));
-        }
-        {
-            const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-            ASSERT_TRUE(DeleteEntries(document, nullptr, photos, {{.path = "plans", .kind = ArcName::Tree}}));
-        }
-        if (!isOpenBefore) {
-            ASSERT_TRUE(document.openArchive(folder / "a.zip", plans));
-        }
-        std::ofstream(copy) << "edited";
-        EXPECT_FALSE(AwaitsWriteBack(document, photos));
-        document.selectTab(plans);
-        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-        EXPECT_TRUE(WriteBackOpenedItems(document, plans));
-        EXPECT_EQ(user.said.size(), 1u);
-        EXPECT_TRUE(run("test \"$(unzip -p a.zip plans/doc)\" = edited"));
-        ASSERT_TRUE(document.closeTab(photos));
-    }
+// Who makes this month's archive of the last one's saves his document under another name, and deletes the old one.
+TEST_F(SavingAs, WhatIsSavedBesideAnEntryThatTheNewArchiveHasLostGoesIntoThatArchive) {
+    ASSERT_TRUE(run("echo text > june && touch photo && zip -q a.zip june photo"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const fs::path copy = OpenedCopies(document, {tab().entries->find("june")}).at(0);
+    LaidFolder::around(copy).lend();  // as to an editor
+    saveAs("現在の形式");
+    const std::string saved = tab().path;
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}, ScriptedUser::Answer{Button::Yes}});
+    ASSERT_TRUE(DeleteEntries(document, nullptr, tab(), {{.path = "june", .kind = ArcName::Tree}}));
+    std::ofstream(copy.parent_path() / "july") << "new";
+    ASSERT_TRUE(document.closeTab(tab()));
+    EXPECT_TRUE(run("test \"$(unzip -p '" + saved + "' july)\" = new"));
 }
 
 TEST_F(SavingAs, AnEditThatComesTooLateIsRescuedUnderTheNewName) {
