@@ -33,10 +33,8 @@
 
 namespace {
 
-// A record of ours, not what an editor has saved there. Another layout gets another name: a window that was open during
-// an update may be of another build, and the copies without a list are offered all the same.
-constexpr const char* listName = "/opened.laid";
-constexpr int shortTimeLimit = 1000;  // milliseconds; the user sees a window that waits
+constexpr const char* listName = "/items.laid";  // a record of ours, not what an editor has saved there
+constexpr int shortTimeLimit = 1000;             // milliseconds; the user sees a window that waits
 
 // Both ends are the same build, so records travel as they lie in memory.
 template <typename Record>
