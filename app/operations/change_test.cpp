@@ -5,8 +5,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <QApplication>
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QTimer>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -879,6 +881,31 @@ TEST_F(Changes, NoNewArchiveStaysThatHasOnlyItsEncryptedEntries) {
     EXPECT_FALSE(IsThere(made.path));
     EXPECT_TRUE(StoreSecretFiles(made, {folder / "in/readme", own}, {own}, {}, operation).done());
     EXPECT_EQ(std::system(("unzip -tq '" + made.path + "' own > /dev/null").c_str()), 0) << "without a password";
+    DeleteProfileValue({"Zip32", "ZipCompressLevel"});
+}
+
+TEST_F(Changes, ANewArchiveThatCannotBeFinishedStaysWithWhatOthersHaveAdded) {
+    const std::string own = write("in/own", std::string(100000, 'a')), other = write("other", "text");
+    WriteProfileInt({"Zip32", "ZipCompressLevel"}, 0);
+    const ArcFile made{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
+    ArcOperation operation;
+    operation.choices.encrypt = true;
+    operation.password = "pass";
+    bool isAdded = false;
+    QTimer user;  // who is told that the disk is full
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        QWidget* const box = QApplication::activeModalWidget();
+        if (!box || box->inherits("ProgressDialog")) return;
+        isAdded |= std::system(("zip -qj '" + made.path + "' '" + other + "'").c_str()) == 0;
+        box->close();
+    });
+    user.start(1);
+    {
+        const FullDisk disk(90000);
+        EXPECT_FALSE(StoreSecretFiles(made, {folder / "in/readme", own}, {own}, {}, operation).done());
+    }
+    EXPECT_TRUE(isAdded);
+    EXPECT_EQ(std::system(("unzip -tq '" + made.path + "' other > /dev/null").c_str()), 0);
     DeleteProfileValue({"Zip32", "ZipCompressLevel"});
 }
 

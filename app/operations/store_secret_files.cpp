@@ -8,6 +8,7 @@
 #include "app/operations/create_sfx.h"
 #include "app/operations/named_entries.h"
 #include "common/files/disk_names.h"
+#include "common/files/file_stamp.h"
 #include "common/files/folders.h"
 #include "common/look/worker.h"
 #include "common/text/path_words.h"
@@ -85,11 +86,12 @@ StoredFiles StoreSecretFiles(const ArcFile& archive, const std::vector<std::stri
         const StoredFiles others = StoreSources(now, std::move(open), folder, operation);
         operation.password = password;
         // A new archive is made whole or not at all. Else the next try would find a password in it, and give that to
-        // all.
+        // all. But what somebody else has added stays, perhaps while the user was told that the disk is full.
         if (isNew && !others.isThrough()) {
             RunOnWorker([&] {
                 std::error_code ignored;
-                std::filesystem::remove(archive.path, ignored);
+                if (fileStamp(archive.path) == operation.ownStates[archive.path])
+                    std::filesystem::remove(archive.path, ignored);
             });
             return others;
         }
