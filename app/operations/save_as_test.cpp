@@ -57,6 +57,13 @@ protected:
         ASSERT_TRUE(document.openArchive(readOnly / "a.zip"));
         std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
     }
+    // The first entry of the shown archive is one, too.
+    TabData& showInnerArchive() {
+        TabData& inner = document.addTab();
+        EXPECT_TRUE(document.openArchive(OpenedCopies(document, {0}).at(0), inner));
+        document.selectTab(inner);
+        return inner;
+    }
     void editInTar() {
         ASSERT_TRUE(run("printf old > doc && tar czf a.tgz doc"));
         ASSERT_TRUE(document.openArchive(folder / "a.tgz"));
@@ -398,9 +405,7 @@ TEST_F(SavingAs, WhatWaitsInAnArchiveInsideGoesIntoBothArchivesAroundIt) {
     ASSERT_TRUE(run("printf old > doc && zip -q inner.zip doc && zip -qm a.zip inner.zip"));
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));
     TabData& outer = tab();
-    TabData& inner = document.addTab();
-    ASSERT_TRUE(document.openArchive(OpenedCopies(document, {0}).at(0), inner));
-    document.selectTab(inner);
+    TabData& inner = showInnerArchive();
     const std::string copy = OpenedCopies(document, {0}).at(0);
     std::ofstream(copy) << "edited";
     {
@@ -430,10 +435,7 @@ TEST_F(SavingAs, AnEditInAClosedArchiveInsideIsOfferedWhenThatIsOpenedAgainFromT
     TabData& outer = tab();
     const auto openInner = [&] {
         document.selectTab(outer);
-        const std::string copy = OpenedCopies(document, {0}).at(0);
-        TabData& inner = document.addTab();
-        EXPECT_TRUE(document.openArchive(copy, inner));
-        document.selectTab(inner);
+        showInnerArchive();
     };
     openInner();
     const std::string copy = OpenedCopies(document, {0}).at(0);
@@ -671,9 +673,7 @@ TEST_F(SavingAs, AnArchiveThatHasLostTheOneAroundItKeepsItsName) {
     ASSERT_TRUE(run("echo text > doc && zip -q comic.cbz doc && zip -qm a.zip comic.cbz"));
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));
     TabData& outer = tab();
-    TabData& inner = document.addTab();
-    ASSERT_TRUE(document.openArchive(OpenedCopies(document, {0}).at(0), inner));
-    document.selectTab(inner);
+    TabData& inner = showInnerArchive();
     ASSERT_TRUE(document.closeTab(outer));
     saveAs("現在の形式");
     EXPECT_EQ(inner.path, folder / "comic.cbz");
