@@ -67,6 +67,9 @@ std::optional<struct stat> FormerOwner(int folder, const std::string& name);
 bool IsLater(FileTime first, FileTime second, FileTime stored, uint8_t timeKind);
 // Whether both are one time, told as exactly as the archive keeps `stored`.
 bool HasStoredTime(FileTime time, FileTime stored, uint8_t timeKind);
+// Whether a program that keeps the time of what it changes may have given a file that one back: exiftool, jhead and
+// dos2unix then cut it to whole seconds, and a floating-point number, as in many scripts, loses its last digits.
+bool IsTimeGivenBack(FileTime time, FileTime stored);
 // Whether a file of that time is newer than the entry with the time `stored`, though this may look the same or later:
 // rounded times do, and local ones of a zone further east. But nothing in an archive is newer than its file.
 bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored);

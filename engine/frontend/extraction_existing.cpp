@@ -52,6 +52,12 @@ bool HasStoredTime(FileTime time, FileTime stored, uint8_t timeKind) {
     return stored != NoTime && !IsLater(time, stored, stored, timeKind) && !IsLater(stored, time, stored, timeKind);
 }
 
+bool IsTimeGivenBack(FileTime time, FileTime stored) {
+    constexpr FileTime oneSecond = 1'000'000'000, lostDigits = 1'000;
+    if (time == NoTime || stored == NoTime || time > stored) return false;
+    return stored - time < (time % oneSecond == 0 ? oneSecond : lostDigits);
+}
+
 bool IsSinceArchive(FileTime time, const ArcFile& archive, FileTime stored) {
     const FileTime written = archive.stamp.writeTime;
     // Many programs can leave an archive the time that it had before a change. It is older than its entries then.
@@ -156,8 +162,10 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
     if (rule == Overwrite::All) return Existing::Replace;
     if (rule == Overwrite::Newer) {
         const FileTime old = timeFor(item, there, *folder, name);
+        const bool isChangedQuietly = there.st_size > 0 && IsTimeGivenBack(old, item.writeTime);
         const bool isOlder =
             IsLater(item.writeTime, old, item.writeTime, item.timeKind) && !hasRoundedTime(there, item) &&
+            !isChangedQuietly &&
             !(item.timeKind == TimeDos && hasOwnTime(there) && IsSinceArchive(old, m_run.file(), item.writeTime)) &&
             !isUsedSince(item, *folder, name);
         // A power cut leaves such files of those that were extracted up to half a minute before.

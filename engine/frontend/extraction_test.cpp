@@ -883,7 +883,7 @@ TEST_F(ExtractionTest, AJournalStaysOutWhenItsDatabaseIsDamagedInTheArchive) {
 }
 
 TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {
-    constexpr FileTime second = 1'000'000'000, stored = 1'600'000'000 * second;
+    constexpr FileTime second = 1'000'000'000, stored = 1'600'000'000 * second + second / 4;
     command.overwrite = Overwrite::Newer;
     const std::tuple<FileTime, uint8_t, bool> cases[] = {
         {0, TimeUnix, false},        {second, TimeUnix, true},       {2 * second, TimeDos, false},
@@ -924,6 +924,27 @@ TEST_F(ExtractionTest, NewerKnowsTheRoundedTimesOfCards) {
         EXPECT_EQ(extraction.store(item, coming), replaces) << disk << " " << time;
         cardType = 0;
         EXPECT_EQ(contents("file"), replaces ? coming : old);
+    }
+}
+
+// As exiftool and many scripts do. The entry only looks newer than what was changed.
+TEST_F(ExtractionTest, NewerSparesWhatChangedAndGotItsTimeBackRounded) {
+    const FileTime whole = FromUnixTime(1'600'000'000), entry = whole + 887'554'600;
+    command.overwrite = Overwrite::Newer;
+    const std::tuple<FileTime, const char*, bool> cases[] = {{whole, "changed", false},
+                                                             {entry - 200, "changed", false},
+                                                             {whole, "", true},
+                                                             {whole - 1'000'000'000, "older", true},
+                                                             {entry - 100'000'000, "older", true}};
+    for (const auto& [time, old, replaces] : cases) {
+        put("file", old);
+        std::error_code reason;
+        SetFileTimes(folder / "file", time, NoTime, reason);
+        EngineRun run(command, &host, result);
+        Extraction extraction(run);
+        const OutputItem item{.path = "file", .size = 6, .writeTime = entry, .timeKind = TimeWindows};
+        EXPECT_EQ(extraction.store(item, "stored"), replaces) << time;
+        EXPECT_EQ(contents("file"), replaces ? "stored" : old);
     }
 }
 

@@ -67,10 +67,10 @@ bool isOther(const NewItem& coming, const ArcEntry& there) {
 }
 
 // Whether a file may have that entry's time, rounded down: so do FAT, exFAT and old ext4 disks, and some programs that
-// restore files.
+// restore or change files.
 bool isRounded(FileTime time, FileTime stored) {
     constexpr FileTime finestStep = 10'000'000, coarsestStep = 2'000'000'000;
-    return time <= stored && time % finestStep == 0 && stored - time < coarsestStep;
+    return IsTimeGivenBack(time, stored) || (time <= stored && time % finestStep == 0 && stored - time < coarsestStep);
 }
 
 // Whether a file looks like what a power cut leaves of one that was restored or copied up to half a minute before: it
@@ -109,9 +109,10 @@ std::optional<uint32_t> crc32Of(const NewItem& coming, EngineRun& run) {
 // archive began, its contents tell.
 bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime archiveBegun, EngineRun& run) {
     const bool isTouched = coming.changeTime > archiveBegun;
-    if (!isTouched || isOlder(coming, there)) return false;
-    if (hasOtherSize(coming, there))
-        return isSameTime(coming.writeTime, there.writeTime) && !hasLostItsEnd(coming, there);
+    const bool hasItsTime =
+        isSameTime(coming.writeTime, there.writeTime) || isRounded(coming.writeTime, there.writeTime);
+    if (!isTouched || (isOlder(coming, there) && !hasItsTime)) return false;
+    if (hasOtherSize(coming, there)) return hasItsTime && !hasLostItsEnd(coming, there);
     if (canBeRunNow(coming, there)) return true;
     if (coming.size == 0) return false;
     if (!hasCrc32(there, run)) return coming.linkTarget.empty();

@@ -186,6 +186,25 @@ TEST_F(AddingToZip, StoresWhatChangedAndKeptItsSizeAndTime) {
     EXPECT_EQ(read(out / "a"), "behind");
 }
 
+// As exiftool and many scripts do.
+TEST_F(AddingToZip, StoresWhatChangedAndGotItsTimeBackRounded) {
+    const FileTime whole = FromUnixTime(1'000'000'000), exact = whole + 887'554'600;
+    command.overwrite = Overwrite::Newer;
+    std::error_code trouble;
+    for (const FileTime back : {whole, exact - 200}) {
+        for (const char* changed : {"behind", "longer than before"}) {
+            std::filesystem::remove(archive);
+            for (const auto& [text, time] : {std::pair("before", exact), {"before", back}, {changed, back}}) {
+                put("a", text);
+                EXPECT_TRUE(SetFileTimes(source / "a", time, NoTime, trouble));
+                const bool isKnown = time == back && text != changed;
+                EXPECT_EQ(run('a', {{"a"}}), isKnown ? ArcNothingToDo : ArcDone) << changed << failures();
+                EXPECT_TRUE(SetFileTimes(archive, FromUnixTime(1'000'000'001), NoTime, trouble));
+            }
+        }
+    }
+}
+
 // As an encrypted container that is used while a long backup runs.
 TEST_F(AddingToZip, StoresWhatChangedBehindItsReaderAndKeptItsTime) {
     const auto timesOf = [](const std::filesystem::path& path) {
