@@ -118,9 +118,10 @@ Extraction::Existing Extraction::decide(const OutputItem& item, const Folder& fo
     const auto skip = [&] {
         m_run.skipped();
         const std::lock_guard hold(m_lock);
-        const bool isSame =
-            S_ISREG(there.st_mode) && there.st_size == item.size &&
-            (HasStoredTime(WriteTimeOf(there), item.writeTime, item.timeKind) || hasRoundedTime(there, item));
+        const FileTime time = WriteTimeOf(there);
+        const bool hasItsTime = HasStoredTime(time, item.writeTime, item.timeKind) ||
+                                IsTimeGivenBack(time, item.writeTime) || hasRoundedTime(there, item);
+        const bool isSame = S_ISREG(there.st_mode) && there.st_size == item.size && hasItsTime;
         (isSame ? m_kept : m_left).insert(path);
         m_written.leave(path, item.index, item.ownName());
         return Existing::Skip;

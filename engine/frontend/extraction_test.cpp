@@ -674,18 +674,23 @@ TEST_F(ExtractionTest, NamesOfOneFileThatStayAreNoFailures) {
 }
 
 TEST_F(ExtractionTest, ADeletedNameOfAFileThatStaysComesBack) {
-    for (const Overwrite rule : {Overwrite::All, Overwrite::Newer, Overwrite::Skip}) {
-        command.overwrite = rule;
-        fs::remove(folder / "twin");
-        result = {};
-        EngineRun run(command, &host, result);
-        Extraction extraction(run);
-        for (const char* path : {"file", "twin"}) extraction.expect(path);
-        extraction.store({.path = "file", .index = 0, .size = 4, .writeTime = FromUnixTime(1'000'000'000)}, "text");
-        extraction.hardLink({.path = "twin", .index = 1, .writeTime = FromUnixTime(1'000'000'000)}, "file");
-        extraction.finish();
-        EXPECT_TRUE(result.failures.empty());
-        EXPECT_TRUE(fs::equivalent(folder / "file", folder / "twin"));
+    const FileTime whole = FromUnixTime(1'000'000'000), entry = whole + 887'554'600;
+    for (const FileTime onDisk : {entry, whole}) {  // some keep whole seconds
+        for (const Overwrite rule : {Overwrite::All, Overwrite::Newer, Overwrite::Skip}) {
+            command.overwrite = rule;
+            fs::remove(folder / "twin");
+            result = {};
+            EngineRun run(command, &host, result);
+            Extraction extraction(run);
+            for (const char* path : {"file", "twin"}) extraction.expect(path);
+            extraction.store({.path = "file", .index = 0, .size = 4, .writeTime = entry}, "text");
+            extraction.hardLink({.path = "twin", .index = 1, .writeTime = entry}, "file");
+            extraction.finish();
+            EXPECT_TRUE(result.failures.empty());
+            EXPECT_TRUE(fs::equivalent(folder / "file", folder / "twin"));
+            std::error_code reason;
+            EXPECT_TRUE(SetFileTimes(folder / "file", onDisk, NoTime, reason));
+        }
     }
 }
 

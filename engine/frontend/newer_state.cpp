@@ -109,8 +109,10 @@ std::optional<uint32_t> crc32Of(const NewItem& coming, EngineRun& run) {
 // archive began, its contents tell.
 bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime archiveBegun, EngineRun& run) {
     const bool isTouched = coming.changeTime > archiveBegun;
+    // DOS times are too coarse to tell a file from its former version.
     const bool hasItsTime =
-        isSameTime(coming.writeTime, there.writeTime) || isRounded(coming.writeTime, there.writeTime);
+        isRounded(coming.writeTime, there.writeTime) ||
+        (there.timeKind != TimeDos && HasStoredTime(coming.writeTime, there.writeTime, there.timeKind));
     if (!isTouched || (isOlder(coming, there) && !hasItsTime)) return false;
     if (hasOtherSize(coming, there)) return hasItsTime && !hasLostItsEnd(coming, there);
     if (canBeRunNow(coming, there)) return true;

@@ -205,6 +205,23 @@ TEST_F(AddingToZip, StoresWhatChangedAndGotItsTimeBackRounded) {
     }
 }
 
+// Most programs store no fractions of a second.
+TEST_F(AddingToZip, StoresWhatGotLongerAndKeptATimeThatTheArchiveHasInWholeSeconds) {
+    const FileTime exact = FromUnixTime(1'000'000'000, 887'554'600);
+    command.overwrite = Overwrite::Newer;
+    std::error_code trouble;
+    for (const char* text : {"before", "longer than before"}) {
+        put("a", text);
+        EXPECT_TRUE(SetFileTimes(source / "a", exact, NoTime, trouble));
+        EXPECT_EQ(run('a', {{"a"}}), ArcDone) << failures();
+        std::string bytes = read(archive);
+        const std::string exactTimes("\x0A\0\x20\0", 4);  // their field and its length
+        for (size_t at = bytes.find(exactTimes); at != bytes.npos; at = bytes.find(exactTimes, at)) bytes[at] = '\x7F';
+        write(bytes);
+        EXPECT_TRUE(SetFileTimes(archive, FromUnixTime(1'000'000'001), NoTime, trouble));
+    }
+}
+
 // As an encrypted container that is used while a long backup runs.
 TEST_F(AddingToZip, StoresWhatChangedBehindItsReaderAndKeptItsTime) {
     const auto timesOf = [](const std::filesystem::path& path) {
