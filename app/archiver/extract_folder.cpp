@@ -40,7 +40,9 @@ bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries,
     if (entries && entries->children(ArcEntryMap::None).size() == 1) {
         const uint32_t only = entries->children(ArcEntryMap::None).front();
         const std::string name(entries->name(only));
-        const bool doubled = exceptions & NoDoubledFolder && entries->isFolder(only) && name == LastPart(own);
+        // Macs store accents and voice marks apart, and mail and browsers put them together in the archive's name.
+        const bool isSameName = NfdToNfcName(name, true) == NfdToNfcName(LastPart(own), true);
+        const bool doubled = exceptions & NoDoubledFolder && entries->isFolder(only) && isSameName;
         const bool one = exceptions & NoFolderForOne;
         // Without folders, the only items of two archives of one run could take each other's place.
         const std::string item = std::filesystem::path(folder) / SanitizeExtractPath(name, folder).value_or("");

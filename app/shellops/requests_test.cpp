@@ -1069,6 +1069,14 @@ TEST_F(Requests, WhetherADoubledFolderIsLeftOutIsAskedOnce) {
     EXPECT_EQ(namesIn("out/c"), Names{"inside.txt"});
 }
 
+TEST_F(Requests, AFolderFromAMacIsNotDoubledEither) {
+    const std::string apart = "か\u3099", composed = "が";
+    write(folder / apart / "notes.txt", "text");
+    ASSERT_EQ(tool({"zip", "-qr", composed + ".zip", apart}), 0);
+    EXPECT_EQ(asScript({"-weh", "out", composed + ".zip"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("out/" + apart), Names{"notes.txt"});
+}
+
 // Macs write voice marks as characters of their own: a shared folder may hold both spellings.
 TEST_F(Requests, ANamedEntryOfATarDoesNotBringTheOneThatLooksTheSame) {
     const std::string apart = "か\u3099", composed = "が";

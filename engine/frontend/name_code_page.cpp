@@ -9,6 +9,7 @@
 #include "common/text/utf8_doubt.h"
 #include "engine/frontend/european_name.h"
 #include "engine/frontend/run.h"
+#include "engine/frontend/thai_name.h"
 
 namespace {
 
@@ -101,7 +102,7 @@ bool isHardlyJapanese(std::string_view name) {
         if (isInWord && size == 1 && lead > 0x80 && lead != dot && at < name.size() && isSmall(name[at])) return true;
         isInWord = isSmall(static_cast<char>(lead));
     }
-    return IsLikelierEuropean(name);
+    return IsLikelierEuropean(name) || IsThaiName(name);
 }
 
 // Whether a name was written in UTF-8 and only its last letter is not whole: some programs cut long names to a number

@@ -81,9 +81,11 @@ bool ZipDirectory::findEnd(const Cancelled& cancelled) {
     const uint64_t lowest =
         std::max(length - std::min(length, searchLimit), m_joined ? m_archive.startOf(m_lastDisk) : 0);
     std::string block;
-    uint64_t blockAt = length;
+    // Mostly the record is the last thing in the file. Alone it is found although something in front cannot be read.
+    uint64_t blockAt = length, room = ZipEndSize;
     while (blockAt > lowest && !cancelled()) {
-        const uint64_t below = std::min<uint64_t>(blockAt - lowest, 128 * 1024);
+        const uint64_t below = std::min(blockAt - lowest, room);
+        room = 128 * 1024;
         const uint64_t from = blockAt - below;
         // Each block reaches over the next one far enough for a record that stands across the border.
         block.resize(std::min<uint64_t>(below + ZipEndSize - 1, length - from));

@@ -11,14 +11,14 @@ class Window {
 public:
     Window(const ZipVolumes& archive, size_t room) : m_archive(archive), m_size(archive.size()), m_room(room) {}
 
-    // At least `wanted` bytes from there on, fewer only at the end.
+    // At least `wanted` bytes from there on, fewer only at the end or in front of what cannot be read.
     std::string_view at(uint64_t position, size_t wanted) {
         if (position >= m_size) return {};
         const uint64_t there = std::min<uint64_t>(wanted, m_size - position);
         if (position < m_start || position + there > m_start + m_bytes.size()) {
             m_start = position;
             m_bytes.resize(std::min<uint64_t>(std::max<uint64_t>(wanted, m_room), m_size - position));
-            if (!m_archive.readAt(m_start, m_bytes.data(), m_bytes.size())) m_bytes.clear();
+            m_bytes.resize(m_archive.readUpTo(m_start, m_bytes.data(), m_bytes.size()));
         }
         return std::string_view(m_bytes).substr(std::min<uint64_t>(position - m_start, m_bytes.size()));
     }

@@ -119,21 +119,24 @@ void ZipVolumes::openFound() {
     openOthers(others, nullptr);
 }
 
-bool ZipVolumes::readAt(uint64_t at, char* buffer, size_t length) const {
-    if (m_files.size() == 1) return ReadAt(file(), at, buffer, length);
-    auto volume = static_cast<size_t>(std::ranges::upper_bound(m_ends, at) - m_ends.begin());
-    for (; length; ++volume) {
-        if (volume == m_files.size()) return false;
+size_t ZipVolumes::readUpTo(uint64_t at, char* buffer, size_t length) const {
+    if (m_files.size() == 1) return ReadUpTo(file(), at, buffer, length);
+    size_t done = 0;
+    for (auto volume = static_cast<size_t>(std::ranges::upper_bound(m_ends, at) - m_ends.begin());
+         done < length && volume < m_files.size(); ++volume) {
         const uint64_t start = volume ? m_ends[volume - 1] : 0;
-        const size_t part = std::min<uint64_t>(length, m_ends[volume] - at);
+        const size_t part = std::min<uint64_t>(length - done, m_ends[volume] - (at + done));
         Descriptor again;
         if (!m_files[volume] && m_missingVolume.empty())
             again.reset(::open(SplitPiecePath(m_path, volume + 1).c_str(), O_RDONLY | O_CLOEXEC));
         const Descriptor& from = again ? again : m_files[volume];
-        if (!from || !ReadAt(from.get(), at - start, buffer, part)) return false;
-        at += part;
-        buffer += part;
-        length -= part;
+        const size_t got = from ? ReadUpTo(from.get(), at + done - start, buffer + done, part) : 0;
+        done += got;
+        if (got < part) break;
     }
-    return true;
+    return done;
+}
+
+bool ZipVolumes::readAt(uint64_t at, char* buffer, size_t length) const {
+    return readUpTo(at, buffer, length) == length;
 }

@@ -36,6 +36,7 @@ public:
     // Where a volume begins; 0 until the others are open.
     uint64_t startOf(uint32_t volume) const { return volume && volume < m_ends.size() ? m_ends[volume - 1] : 0; }
     bool readAt(uint64_t at, char* buffer, size_t length) const;
+    size_t readUpTo(uint64_t at, char* buffer, size_t length) const;  // fewer bytes where the rest cannot be read
 
 private:
     std::string m_path, m_missingPiece, m_missingVolume;

@@ -410,6 +410,27 @@ TEST_F(Zip, ADiskThatCannotBeReadIsNoDamage) {
     EXPECT_EQ(ZipStateText(ZipState::Unreadable, entry), SystemErrorText(std::make_error_code(std::errc::io_error)));
 }
 
+TEST_F(Zip, ABadSectorHidesNoOtherEntries) {
+    const std::string large(5000, 'x');
+    write(makeZip({{"a", "hello"}, {"b", large}, {"c", "hello"}}).all());
+    const auto countEntries = [](ZipDirectory& directory) {
+        int count = 0;
+        if (!directory.read([] { return false; })) return count;
+        std::string_view headers = directory.headers();
+        for (ZipEntry entry; directory.next(headers, entry);) ++count;
+        return count;
+    };
+    ZipDirectory inFront, atEnd;
+    std::error_code reason;
+    ASSERT_TRUE(inFront.open(archive, reason) && atEnd.open(archive, reason));
+    // In the large entry: nothing comes of a piece that reaches into it.
+    RunWithRefusedCall(
+        SYS_pread64, EIO, [&] { EXPECT_EQ(countEntries(inFront), 3); }, large.size() / 2);
+    // In the directory: reading stops there, as it does where a file has become shorter.
+    fs::resize_file(archive, fs::file_size(archive) - 2 * ZipEndSize);
+    EXPECT_EQ(countEntries(atEnd), 3);
+}
+
 // As macOS writes them: everything behind the first entry stands 4 GiB further than the numbers can say.
 TEST_F(Zip, FindsEntriesBehindNumbersThatAreCut) {
     for (const uint16_t method : {ZipMethodStored, ZipMethodDeflate}) {
