@@ -592,6 +592,17 @@ TEST_F(Requests, MovingIntoAFinishedTarOnlyRemovesTheSources) {
     }
 }
 
+// A power cut soon after an archive was made leaves a file of 0 bytes.
+TEST_F(Requests, APackedTarThatThePowerHasEmptiedIsMadeAnew) {
+    for (const char* archive : {"a.tar.gz", "a.tzs", "notes.xz"}) {
+        write(folder / archive, "");
+        EXPECT_EQ(asScript({"-t", archive}), exitFailed) << archive;
+        EXPECT_EQ(asScript({"-a", archive, "notes.txt"}), exitDone) << archive << printed;
+        EXPECT_EQ(asScript({"-a", archive, "notes.txt"}), exitFailed) << archive;
+        EXPECT_EQ(asScript({"-t", archive}), exitDone) << archive << printed;
+    }
+}
+
 // These formats keep no name of the file that they pack.
 TEST_F(Requests, AFileMovesIntoAPackedFileOfAnotherName) {
     ASSERT_EQ(asScript({"-a", "in/a.tar", "notes.txt"}), exitDone) << printed;

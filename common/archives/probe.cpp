@@ -186,7 +186,8 @@ ArcFile probeArchive(const std::string& path, ProbeDepth depth, std::error_code&
     const Finding named = byExtension(path);
     if (answer.size == 0 && !isDevice) {
         take(answer, named);
-        answer.isEmpty = mayBeginEmpty(named);
+        // A packed tar takes nothing more, but a power cut soon after it was made leaves this, and it is made again.
+        answer.isEmpty = mayBeginEmpty(named) || named.type == ArchiveTypeCode::Tar;
         return answer;
     }
     if (depth == ProbeDepth::Quick) {

@@ -220,6 +220,7 @@ SafeFile::SafeFile(const fs::path& wanted, std::error_code& reason)
             std::make_error_code(S_ISDIR(status.st_mode) ? std::errc::is_a_directory : std::errc::invalid_argument);
         return;
     }
+    m_note.hurry();
     // Nobody may read the new contents who may not read the old ones.
     m_file = makePart(m_part, exists ? (status.st_mode & 0777) | 0600 : 0666, reason);
     const Descriptor old(m_file && exists ? open(m_target.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC) : -1);

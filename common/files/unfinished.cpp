@@ -58,6 +58,11 @@ public:
         return true;
     }
 
+    void hurry() {
+        const std::lock_guard hold(m_guard);
+        if (m_file) sync_file_range(m_file.get(), 0, 0, SYNC_FILE_RANGE_WRITE);
+    }
+
     void finish(const std::string& name) {
         const std::lock_guard hold(m_guard);
         const auto known = m_unfinished.find(name);
@@ -184,6 +189,10 @@ UnfinishedNote::~UnfinishedNote() {
     if (m_name.empty()) return;
     notes().finish(m_name);
     --noted;
+}
+
+void UnfinishedNote::hurry() {
+    if (!m_name.empty()) notes().hurry();
 }
 
 bool UnfinishedNote::isAnyLeft() {

@@ -13,6 +13,10 @@ public:
     UnfinishedNote(const UnfinishedNote&) = delete;
     UnfinishedNote& operator=(const UnfinishedNote&) = delete;
 
+    // For a part file that may grow large: the disk begins to write the note at once, and nobody waits for that.
+    // Otherwise a power cut within half a minute could take the note, and leave the part file.
+    void hurry();
+
     // For what could not be removed, as when the connection to its share has ended: that is left to the next start.
     void keep() { m_name.clear(); }
     static bool isAnyLeft();  // of this run's

@@ -7,6 +7,7 @@
 
 #include "common/archives/probe.h"
 #include "common/archives/protection.h"
+#include "common/archives/stored_source.h"
 #include "common/archives/volumes.h"
 #include "common/files/change_lock.h"
 #include "common/files/folders.h"
@@ -38,6 +39,15 @@ int readNothing(EngineRun& run) {
     if (run.file().size > 0 || run.contentsTaker) return ArcDone;
     run.failed(run.command.archive, "ファイルが空です。");
     return ArcDamaged;
+}
+
+// Whoever hears that an archive is sound removes what it was made from, or pulls the stick out. What was tested may
+// still be on its way to the disk.
+int waitForDisk(EngineRun& run, int code) {
+    std::error_code reason;
+    if ((code != ArcDone && code != ArcEndMarkMissing) || FlushArchive(run.command.archive, reason)) return code;
+    run.failed(run.command.archive, SystemErrorText(reason));
+    return ArcFailed;
 }
 
 bool onlyReads(char letter) {
@@ -172,7 +182,8 @@ int runCommand(const ArcCommand& command, const ZelborHost* host, ArcResult& res
         if (changes) return change(handler, run);
         if (command.letter == 't') report = ProgramReport(run);
         if (run.cancelled()) return ArcCancelled;
-        return run.file().isEmpty ? readNothing(run) : handler.run(run);
+        const int code = run.file().isEmpty ? readNothing(run) : handler.run(run);
+        return command.letter == 't' ? waitForDisk(run, code) : code;
     });
     const bool isStored = result.code == ArcDone || result.code == ArcSomeFailed;
     if (changes && !isStored) result.files = result.folders = result.bytes = 0;  // all is as it was

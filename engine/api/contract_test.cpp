@@ -110,6 +110,12 @@ TEST_P(Contract, AFileThatIsWrittenToMeanwhileIsNamed) {
     expectCounts(1, 0, "test");
 }
 
+TEST_P(Contract, WhatTheDiskHasNotTakenIsNotSound) {
+    ASSERT_EQ(run('a', {{"readme.txt"}}), ArcDone) << failures();
+    RunWithRefusedCall(SYS_fsync, EIO, [&] { EXPECT_EQ(run('t'), ArcFailed); });
+    EXPECT_EQ(run('t'), ArcDone) << failures();
+}
+
 // As a share may that loses its connection: the file is there, and the disk tells of its end.
 TEST_P(Contract, AFileWhoseDiskEndsTooEarlyIsNotStoredShort) {
     if (!GetParam().isChanged) return;  // a tar has promised the size before
