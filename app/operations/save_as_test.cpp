@@ -523,6 +523,18 @@ TEST_F(SavingAs, WhatAMailProgramHasLentIsNotSavedBesideIt) {
     EXPECT_EQ(tab().path, folder / "a.zip") << "it would go with the program";
 }
 
+// That program hides all that it hands out. Whoever shares the folder is to read what is saved there.
+TEST_F(SavingAs, WhatAMailProgramHasLentIsAsReadableAsAnyNewFile) {
+    const std::string lent = "'" + readOnly.native() + "'";
+    ASSERT_TRUE(run("echo text > doc && mkdir -p " + lent + " && zip -q a.zip doc && mv a.zip " + lent +
+                    " && chmod 400 " + lent + "/a.zip"));
+    for (const char* type : {"現在の形式", "7Z"}) {
+        ASSERT_TRUE(document.openArchive(readOnly / "a.zip"));
+        saveAs(type);
+        EXPECT_EQ(fs::status(tab().path).permissions(), fs::status(folder / "doc").permissions()) << type;
+    }
+}
+
 // As the question about that place tells.
 TEST_F(SavingAs, EditsThatLieElsewhereSinceTheirArchiveTookNoneAreOfferedToTheNewOne) {
     editInReadOnlyArchive();

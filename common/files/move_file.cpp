@@ -14,6 +14,7 @@
 #include "common/files/file_attribute.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
+#include "common/files/lent_file.h"
 #include "common/files/links.h"
 #include "common/files/own_disk.h"
 #include "common/files/rename_file.h"
@@ -98,7 +99,9 @@ bool copyRegular(const fs::path& source, const fs::path& target, bool replace, b
         reason = std::make_error_code(std::errc::file_exists);
         return false;
     }
-    fchmod(file.descriptor(), (status.st_mode & 0777) | 0600);  // nobody else reads a private file while it is copied
+    const bool keepsMode = !IsLentFile(source);
+    // Nobody else reads a private file while it is copied.
+    if (keepsMode) fchmod(file.descriptor(), (status.st_mode & 0777) | 0600);
     if (!copyContents(from.get(), file.descriptor(), watcher, reason)) return false;
     // A disk in a network may tell of an end where only the connection has ended.
     if (fstat(file.descriptor(), &there) == 0 && there.st_size < status.st_size) {
@@ -106,7 +109,7 @@ bool copyRegular(const fs::path& source, const fs::path& target, bool replace, b
         return false;
     }
     file.keepAttributes();
-    fchmod(file.descriptor(), status.st_mode & 0777);
+    if (keepsMode) fchmod(file.descriptor(), status.st_mode & 0777);
     CopyAttributes(from.get(), file.descriptor());
     file.setTimes({status.st_atim, status.st_mtim});
     const auto mayStay = [&] { return !sourceGoes || !isChangedSince(source, status); };

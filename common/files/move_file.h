@@ -10,7 +10,8 @@
 // Learns how many bytes have been copied. Its false stops the copy (operation_canceled), of which nothing stays.
 using CopyWatcher = std::function<bool(uint64_t bytes)>;
 
-// Keeps mode, times and extended attributes. Onto itself it is refused. Links are followed.
+// Keeps mode, times and extended attributes. Onto itself it is refused. Links are followed. Only a copy of what a mail
+// program has handed out (lent_file.h) has the mode of any new file there: that program hides all of it.
 bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
               std::error_code& reason, const CopyWatcher& watcher = {});
 inline bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target,

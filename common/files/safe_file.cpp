@@ -19,6 +19,7 @@
 #include "common/files/fresh_stamp.h"
 #include "common/files/full_disk.h"
 #include "common/files/hash.h"
+#include "common/files/lent_file.h"
 #include "common/files/own_disk.h"
 #include "common/files/rename_file.h"
 #include "common/files/webdav_folder.h"
@@ -304,6 +305,7 @@ void TakeRightsOfPlace(const fs::path& file, const fs::path& target) {
 }
 
 void HideLike(const fs::path& original, const fs::path& file) {
+    if (IsLentFile(original)) return;
     std::error_code ignored;  // a disk without modes
     const fs::perms shown = fs::status(original, ignored).permissions();
     fs::perms hidden = fs::perms::none;

@@ -66,7 +66,8 @@ std::filesystem::path BehindLinks(std::filesystem::path path);
 // written at the target, so that whoever shares that folder can use it.
 void TakeRightsOfPlace(const std::filesystem::path& file, const std::filesystem::path& target);
 // For a new file that holds what another one does: nobody may read it who may not read that one. Whoever may do that
-// keeps the rights that its place gives him, as to write in a shared folder.
+// keeps the rights that its place gives him, as to write in a shared folder. What a mail program has handed out
+// (lent_file.h) is hidden by that program and not by the user, so that its copies are not.
 void HideLike(const std::filesystem::path& original, const std::filesystem::path& file);
 
 // Whether the descriptor still is the file or folder of that name.
