@@ -10,6 +10,8 @@
 #include "common/base/descriptor.h"
 #include "common/files/laid_folder.h"
 
+struct OlderCopy;
+
 // An entry that other programs may have changed: where its copy lies on disk, and the state that is no work of theirs.
 // Writing it back renews that and the archive's stamp.
 struct OpenedItem {
@@ -23,9 +25,10 @@ struct OpenedItem {
         Lent,   // dragged or copied out, to be used by anybody
         Beside  // a neighbour of what was tried, which its program may write at any time
     } way = Opened;
-    bool isRefused = false;       // the user did not want its last edit in the archive
-    bool isKnownMissing = false;  // he was told that the archive does not take what he was asked about
-    ArcName name() const;         // by which an archive that others may have changed is asked for the entry
+    bool isRefused = false;            // the user did not want its last edit in the archive
+    bool isKnownMissing = false;       // he was told that the archive does not take what he was asked about
+    std::shared_ptr<OlderCopy> older;  // null: the archive was not saved under another name since
+    ArcName name() const;              // by which an archive that others may have changed is asked for the entry
     bool isEdited() const { return IsChanged(file, stamp); }
     // That edit is saved in a folder of the user's, since the archive did not take it.
     bool liesElsewhere() const { return isRefused && isKnownMissing; }
@@ -34,6 +37,12 @@ struct OpenedItem {
         stamp = state;
         LaidFolder::around(file).settle(file, state);
     }
+};
+
+// The archive that was saved under another name, and the copy as one of its entry.
+struct OlderCopy {
+    ArcFile archive;
+    OpenedItem item;
 };
 
 // A large copy leaves hundreds of thousands of them, and they are looked at whenever the window is activated: on all

@@ -289,10 +289,21 @@ static void offerEditsAgain(TabData& tab) {
     }
 }
 
+// Later edits go to the new archive. What the user does not want there may still belong into the older one.
+static void noteOlder(TabData& tab, const ArcFile& older) {
+    for (OpenedItem& item : tab.openedItems) {
+        item.older.reset();
+        if (item.way == OpenedItem::Opened) item.older = std::make_shared<OlderCopy>(OlderCopy{older, item});
+    }
+}
+
 static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
     const std::string before = ShownPath(document, tab);
+    const ArcFile older = tab;
+    const bool staysThere = !tab.isNew && !IsWorkCopy(tab.path);
     const std::string path = SaveArchive(document, tab, operation, owner);
     if (path.empty()) return;
+    if (staysThere) noteOlder(tab, older);
     document.closedCopies().followOuter(before, path);
     offerEditsAgain(tab);
     for (const auto& inner : InnerTabs(document, tab)) OfferPutOffEdits(document, *inner, {});

@@ -401,6 +401,40 @@ TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedToBothArchives) {
     }
 }
 
+// Who has made a version for others goes on with his own text, which is still open.
+TEST_F(SavingAs, ALaterEditThatStaysOutOfTheNewArchiveIsOfferedToTheOlderOne) {
+    ASSERT_TRUE(run("printf old > doc && touch photo && zip -q a.zip doc photo"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {tab().entries->find("doc")}).at(0);
+    saveAs("現在の形式");
+    ASSERT_NE(tab().title, "a.zip");
+    const auto edit = [&](const std::string& text, const std::deque<ScriptedUser::Answer>& answers) {
+        std::ofstream(copy) << text;
+        const ScriptedUser user(answers);
+        WriteBackOpenedItems(document, tab());
+        EXPECT_EQ(user.said.size(), answers.size()) << text;
+        EXPECT_FALSE(AwaitsWriteBack(document, tab())) << text;
+    };
+    const auto holds = [&](const std::string& archive, const std::string& text) {
+        return run("test \"$(unzip -p '" + archive + "' doc)\" = " + text);
+    };
+    using Answers = std::deque<ScriptedUser::Answer>;
+    edit("mine", Answers{{Button::No}, {Button::Yes}});
+    EXPECT_TRUE(holds("a.zip", "mine") && holds(tab().title, "old"));
+    edit("theirs", Answers{{Button::Yes}});
+    EXPECT_TRUE(holds("a.zip", "mine") && holds(tab().title, "theirs"));
+    edit("nobodys", Answers{{Button::No}, {Button::No}});
+    EXPECT_TRUE(holds("a.zip", "mine") && holds(tab().title, "theirs"));
+    {
+        const ScriptedUser user(Answers{{Button::Yes}});
+        ASSERT_TRUE(DeleteEntries(document, nullptr, tab(), {{.path = "doc"}}));
+    }
+    edit("later", Answers{{Button::Cancel}});
+    const ScriptedUser user(Answers{{Button::Yes}});  // it is the last moment
+    ASSERT_TRUE(document.closeTab(tab()));
+    EXPECT_TRUE(holds("a.zip", "later"));
+}
+
 TEST_F(SavingAs, WhatWaitsInAnArchiveInsideGoesIntoBothArchivesAroundIt) {
     ASSERT_TRUE(run("printf old > doc && zip -q inner.zip doc && zip -qm a.zip inner.zip"));
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));

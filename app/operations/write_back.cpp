@@ -1,8 +1,10 @@
 #include "app/operations/write_back.h"
 
+#include <QScopedValueRollback>
 #include <algorithm>
 #include <functional>
 
+#include "app/archiver/arc.h"
 #include "app/archiver/may_change.h"
 #include "app/core/look_up.h"
 #include "app/document/document.h"
@@ -103,6 +105,46 @@ bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when
     return isAnswered;
 }
 
+// The tab's archive was saved under another name since the item was opened, and is no place for its edit: the older one
+// may be, as when the user has made a version for others and goes on with his own text. Gives his answer about that; a
+// No means that nothing is left to ask. Nothing: the older one is no place for it either.
+std::optional<int> askAboutOlder(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
+    if (!item.older || item.older->archive.path == tab.path) return std::nullopt;
+    OpenedItem& copy = item.older->item;
+    if (ChangeTimeOf(copy.file) == copy.offered) return std::nullopt;  // he was asked before he saved the archive
+    TabData older;
+    static_cast<ArcFile&>(older) = item.older->archive;
+    if (!TakesBack(older) || RunOnWorker([&] { return ReasonAgainstChange(older); })) return std::nullopt;
+    const QScopedValueRollback<std::optional<std::string>> ownPassword(operation.password, std::nullopt);
+    const int code = GetArc().ReadArchiveList(older, operation, older.entries);
+    if (code != ArcDone || older.entries->findNamed(copy.name()) == ArcEntryMap::None) return std::nullopt;
+    // It follows a question about the other archive, and must not look like the same one.
+    const QString question = ToQString("'" + copy.entry + "' の変更を、元の書庫に保存しますか？\n");
+    const int answer = AskAboutEdits(question, {&copy}, StaysOut, "\n元の書庫: " + ToQString(older.path));
+    item.offered = copy.offered;
+    if (answer == Button::No) return answer;
+    if (answer == Button::Yes && PutBack(older, copy, operation)) {
+        item.settle(copy.stamp);
+        item.isRefused = true;
+    }
+    if (!copy.isEdited()) return Button::No;
+    copy.offered = NoTime;
+    return Button::Cancel;
+}
+
+// The user's answer about one edit. Who has deleted the entry after he saved the archive under another name is asked
+// about the older one at once.
+int askAbout(const CKAVORODoc& document, const TabData& tab, OpenedItem& item, WriteBackWhen when,
+             ArcOperation& operation) {
+    const bool isSavedNext = when == WriteBackWhen::SavingAs;
+    const bool isLost = !isSavedNext && item.older && tab.entries->find(item.entry) == ArcEntryMap::None;
+    if (const auto answer = isLost ? askAboutOlder(tab, item, operation) : std::nullopt) return *answer;
+    const int answer = AskAboutEdits(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), {&item}, afterNo(when),
+                                     ArchiveLine(document, tab));
+    if (answer != Button::No || isSavedNext || isLost) return answer;
+    return askAboutOlder(tab, item, operation).value_or(answer);
+}
+
 // Asks about these edits and puts them back. Nothing: all have been asked about. Else there are no more questions, and
 // it tells whether what was to follow goes on.
 std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem*> offered,
@@ -114,9 +156,7 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
         // The click that brought the user back may have selected another entry, or opened the folder he needs next.
         const SelectionStays selectionStays(tab, tab.entries->find(item->entry));
         const bool hasMovedOn = tab.folderLeft.value_or(tab.currentFolder) != tab.currentFolder;
-        const int answer = answerForAll ? *answerForAll
-                                        : AskAboutEdits(Tr(Str::OpenedFileChangedUpdateQuestion, item->entry), {item},
-                                                        afterNo(when), ArchiveLine(document, tab));
+        const int answer = answerForAll ? *answerForAll : askAbout(document, tab, *item, when, operation);
         if (answer == Button::No) {
             if (when != WriteBackWhen::SavingAs) GiveUpEdit(*item);  // else the new archive may get it
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
