@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 #include <vector>
 
 #include "common/archives/bytes.h"
@@ -54,7 +55,10 @@ bool ZipDirectory::precedesAnother() const {
 }
 
 bool ZipDirectory::read(const Cancelled& cancelled) {
-    if (findEnd(cancelled)) return true;
+    if (findEnd(cancelled)) {
+        replaceDamaged(cancelled);
+        return true;
+    }
     // The directory of a split archive may begin in an earlier volume.
     if (m_lastDisk && openVolumes(nullptr, cancelled)) return true;
     if (findWithoutEnd(cancelled)) return true;
@@ -67,6 +71,30 @@ bool ZipDirectory::read(const Cancelled& cancelled) {
     m_shift = m_entries = m_lastDisk = 0;
     m_end = fileSize();
     return true;
+}
+
+// Behind a damaged header of the directory nobody finds the next one. What the entries' own headers tell stands in for
+// it and all that follow, and for the one in front, which may be damaged in part.
+void ZipDirectory::replaceDamaged(const Cancelled& cancelled) {
+    if (m_lastDisk || m_shift || m_isInFront || m_cutNumbers) return;  // their places count otherwise
+    ZipEntry entry;
+    std::string_view rest = headers(), last = rest;
+    uint64_t found = 0;
+    for (std::string_view header = rest; ParseCentralHeader(rest, entry); header = rest) {
+        last = header;
+        ++found;
+    }
+    if (rest.empty() || complete(found)) return;
+    const std::string others = ScanLocalHeaders(m_archive, cancelled);
+    if (others.empty()) return;
+    m_whole = false;
+    m_memory.resize(m_memory.size() - last.size());
+    std::set<uint64_t> known;
+    for (rest = headers(); ParseCentralHeader(rest, entry);) known.insert(entry.headerAt);
+    rest = others;
+    for (std::string_view header = rest; ParseCentralHeader(rest, entry); header = rest) {
+        if (!known.contains(entry.headerAt)) m_memory += header.substr(0, header.size() - rest.size());
+    }
 }
 
 bool ZipDirectory::openVolumes(const ZipVolumes::Ask& ask, const Cancelled& cancelled) {

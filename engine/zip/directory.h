@@ -35,8 +35,8 @@
 #include "engine/zip/volumes.h"
 
 // An open ZIP archive and its table of entries. The central directory is read in one piece and stays as it is in
-// memory; entries are parsed from it when they are needed. An archive without a usable one gets a directory made from
-// its local headers, so nobody else has to care.
+// memory; entries are parsed from it when they are needed. Where it is lost or damaged, one is made from the local
+// headers, so nobody else has to care.
 class ZipDirectory {
 public:
     using Cancelled = std::function<bool()>;
@@ -80,6 +80,7 @@ private:
     struct EndRecord;
     bool isArchiveEnd(uint64_t place) const;  // whether an end record with its comment goes up to there
     bool findEnd(const Cancelled& cancelled);
+    void replaceDamaged(const Cancelled& cancelled);
     bool readEnd(uint64_t at, std::string_view record);
     bool findWithoutEnd(const Cancelled& cancelled);
     bool endsAt(const ZipEntry& entry, uint64_t place) const;

@@ -284,12 +284,15 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
     ByteWriter check;
     check.u32(ZipDescriptorMark).u32(Crc32(0, sent.contents)).u32(5000).u32(5000);
     const std::string checkedLater = makeZip({{"a", "1"}, sent}).local + check.bytes + makeZip({{"c/", ""}}).local;
+    std::string hit = plain.central;
+    hit.replace(ZipCentralSize, 20, 20, '\xF6');  // from the first name on into the second header
     const struct {
         const char* what;
         std::string bytes;
         int code;
     } cases[] = {
         {"plain", plain.all(), ArcDone},
+        {"directory damaged", plain.local + hit + plain.end, ArcDamaged},
         {"a download that began anew", plain.local.substr(0, plain.local.size() - 9) + plain.all(), ArcDone},
         {"no directory, checks behind the data", checkedLater, ArcDamaged},
         {"comment with a mark", makeZip(entries, "see PK\5\6 there, and something behind it").all(), ArcDone},
@@ -304,6 +307,7 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
         write(each.bytes);
         const std::vector<Listed> listed = list(each.code);
         ASSERT_EQ(listed.size(), 3u) << each.what;
+        EXPECT_EQ(listed[0].path, "a") << each.what;
         EXPECT_EQ(listed[1].facts.size, 5000) << each.what;
         EXPECT_EQ(run('x'), each.code) << each.what;
         EXPECT_EQ(read(out / "b"), std::string(5000, 'x')) << each.what;

@@ -27,6 +27,7 @@
 
 #include "common/files/times.h"
 #include "engine/bridge/interfaces.h"
+#include "engine/bridge/objects.h"
 
 namespace sz {
 
@@ -46,7 +47,11 @@ struct ArjHeaders {
     uint32_t made = 0;        // when, as the system counts that made it
 };
 
-// Reads the headers one after another, to the end or to where they make no sense.
+// Reads the headers one after another, to the end or to a damaged one.
 ArjHeaders ReadArjHeaders(InStream& stream);
+
+// The archive as the 7-Zip engine has to see it to find what stands behind damaged headers, for it takes the first one
+// for the end. From there to the next sound header the label of a disk takes their place.
+Ref<InStream> PastDamagedHeaders(const Ref<InStream>& archive);
 
 }  // namespace sz

@@ -185,7 +185,7 @@ private:
     std::vector<Item> m_items;
 };
 
-// Nothing when the headers are not those that the engine found. It ends at a damaged one.
+// Nothing when the headers are not those that the engine found.
 std::optional<Volume> readVolume(const Ref<InArchive>& archive, InStream& stream) {
     uint32_t count = 0;
     archive->GetNumberOfItems(&count);
@@ -195,23 +195,37 @@ std::optional<Volume> readVolume(const Ref<InArchive>& archive, InStream& stream
     return volume;
 }
 
+Ref<InArchive> open(const Library& library, const Ref<InStream>& stream) {
+    const auto archive = library.object<InArchive>(SevenZipFormatId::Arj);
+    const uint64_t search = 0;
+    return archive && archive->Open(stream.get(), &search, nullptr) == Ok ? archive : Ref<InArchive>();
+}
+
+// Of a damaged one with all that stands behind damaged headers.
+std::optional<Volume> wholeVolume(const Library& library, const Ref<InArchive>& archive, FileReader& file) {
+    if (!HasBrokenHeaders(*archive.get()) && !IsCutOff(*archive.get(), file)) return readVolume(archive, file);
+    const Ref<InStream> stream = PastDamagedHeaders(Ref<InStream>(&file));
+    const Ref<InArchive> more = open(library, stream);
+    std::optional<Volume> volume = more ? readVolume(more, *stream.get()) : std::nullopt;
+    if (!volume) volume = readVolume(archive, file);
+    if (volume) volume->isDamaged = true;
+    return volume;
+}
+
 std::optional<Volume> openVolume(const Library& library, const std::string& path) {
     std::error_code reason;
     const auto file = FileReader::open(path, reason);
-    const auto archive = file ? library.object<InArchive>(SevenZipFormatId::Arj) : Ref<InArchive>();
-    const uint64_t search = 0;
-    if (!archive || archive->Open(file.get(), &search, nullptr) != Ok) return std::nullopt;
-    std::optional<Volume> volume = readVolume(archive, *file.get());
-    if (volume) volume->isDamaged = HasBrokenHeaders(*archive.get()) || IsCutOff(*archive.get(), *file.get());
-    return volume;
+    const Ref<InArchive> archive = file ? open(library, Ref<InStream>(file.get())) : Ref<InArchive>();
+    return archive ? wholeVolume(library, archive, *file.get()) : std::nullopt;
 }
 
 }  // namespace
 
-ArjSet CompleteArj(const Library& library, const Ref<InArchive>& first, InStream& stream, const std::string& path) {
-    std::optional<Volume> volume = readVolume(first, stream);
+ArjSet CompleteArj(const Library& library, const Ref<InArchive>& first, FileReader& file, const std::string& path) {
+    std::optional<Volume> volume = wholeVolume(library, first, file);
     if (!volume) return {first, {}, false};
     ArjSet set;
+    set.isDamaged = volume->isDamaged;
     if (const std::string begin = FirstArjVolume(path); begin != path) set.missing = begin;
     const auto joined = make<JoinedArchive>();
     const uint32_t made = volume->headers.made;

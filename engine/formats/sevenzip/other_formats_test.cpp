@@ -197,6 +197,24 @@ TEST_F(OtherFormats, ALaterArjVolumeThatBreaksOffIsNotSound) {
     EXPECT_EQ(read(out / "f8"), std::string(3000, '8')) << "the other volumes are sound";
 }
 
+TEST_F(OtherFormats, FilesBehindADamagedArjHeaderComeOut) {
+    // The lost file is an archive itself, whose files are none of the outer one.
+    make(ArchiveTypeCode::Arj, "a.arj",
+         "echo a >a && echo b >b && echo c >c && arj a -y inner b && head -c 100000 /dev/zero >>inner.arj && "
+         "arj a -y -m0 $A a inner.arj c b");
+    std::string bytes = read(archive);
+    const size_t lost = bytes.find("inner.arj"), last = bytes.rfind("b\n");
+    ASSERT_NE(lost, bytes.npos);
+    FolderTest::write(archive, bytes.replace(lost, 3, "\xF6\xF6\xF6"));
+    EXPECT_EQ(list(), "a=2 c=2 b=2");
+    EXPECT_EQ(run('t'), ArcDamaged);
+    EXPECT_EQ(run('x'), ArcDamaged);
+    EXPECT_EQ(read(out / "a") + read(out / "c") + read(out / "b"), "a\nc\nb\n");
+    FolderTest::write(archive, bytes.substr(0, last));  // and the end is lost, too
+    EXPECT_EQ(run('x'), ArcDamaged);
+    EXPECT_EQ(read(out / "c"), "c\n");
+}
+
 TEST_F(OtherFormats, AnArjArchiveFilledUpByAModemTransferIsSound) {
     make(ArchiveTypeCode::Arj, "a.arj", "echo a >a && arj a -y $A a && printf '\\032\\032\\032' >>$A");
     EXPECT_EQ(run('t'), ArcDone) << failures();
