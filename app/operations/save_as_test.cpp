@@ -13,9 +13,12 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <future>
 #include <optional>
+#include <utility>
 
 #include "app/archiver/arc.h"
+#include "app/core/look_up.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/operations/delete_entries.h"
@@ -31,6 +34,7 @@
 #include "common/files/safe_file.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
+#include "common/testing/full_disk.h"
 
 namespace fs = std::filesystem;
 
@@ -56,6 +60,14 @@ protected:
                         "/a.zip' doc"));
         ASSERT_TRUE(document.openArchive(readOnly / "a.zip"));
         std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0)) << "edited";
+    }
+    // An entry that was open before.
+    void editAfterSaveAs() {
+        ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+        const std::string copy = OpenedCopies(document, {0}).at(0);
+        saveAs("現在の形式");
+        std::ofstream(copy) << "edited";
     }
     // The first entry of the shown archive is one, too.
     TabData& showInnerArchive() {
@@ -433,6 +445,48 @@ TEST_F(SavingAs, ALaterEditThatStaysOutOfTheNewArchiveIsOfferedToTheOlderOne) {
     const ScriptedUser user(Answers{{Button::Yes}});  // it is the last moment
     ASSERT_TRUE(document.closeTab(tab()));
     EXPECT_TRUE(holds("a.zip", "later"));
+}
+
+// As when it lies on a disk at work, and he goes on at home.
+TEST_F(SavingAs, AnOlderArchiveWhoseDiskIsGoneHoldsUpNobody) {
+    editAfterSaveAs();
+    std::promise<void> disk;
+    const std::shared_future<void> answers = disk.get_future().share();
+    for (int thread = 0; thread < LookUpThreads().maxThreadCount(); ++thread)
+        LookUpThreads().start([answers] { answers.wait(); });
+    const auto patience = std::exchange(longestLookUp, {});
+    {
+        const ScriptedUser user({{Button::No}, {Button::Closed}});  // he does not wait for it
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+        EXPECT_EQ(user.said.size(), 2U);
+    }
+    longestLookUp = patience;
+    disk.set_value();
+    EXPECT_FALSE(AwaitsWriteBack(document, tab()));
+}
+
+TEST_F(SavingAs, AnEditForWhichTheOlderArchiveHasNoRoomCanBeSavedElsewhere) {
+    editAfterSaveAs();
+    const FullDisk full(1);
+    const ScriptedUser user({{Button::No}, {Button::Yes}, {Button::Ok}, {Button::Ok}, {Button::No}});
+    EXPECT_TRUE(document.closeTab(tab()));
+    EXPECT_TRUE(user.said.back().contains("別のフォルダに保存しますか？")) << user.said.back().toStdString();
+}
+
+TEST_F(SavingAs, WhoHasForgottenThePasswordOfTheOlderArchiveGoesOnWithHisOtherEdits) {
+    ASSERT_TRUE(run("printf old > a && printf old > b && 7z a -bd -psecret -mhe=on a.7z a b >/dev/null"));
+    std::optional<ScriptedUser> user(std::in_place, std::deque{ScriptedUser::Answer{Button::Ok, "secret"}});
+    ASSERT_TRUE(document.openArchive(folder / "a.7z"));
+    user.reset();
+    const std::vector<std::string> copies = OpenedCopies(document, {0, 1});
+    saveAs("現在の形式");
+    ASSERT_TRUE(run("touch c && 7z a -bd -psecret a.7z c >/dev/null"));  // else it is known by what it holds
+    ArcPasswords().ForgetArcPassword(folder / "a.7z");
+    for (const std::string& copy : copies) std::ofstream(copy) << "edited";
+    user.emplace(std::deque<ScriptedUser::Answer>{{Button::No}, {Button::Cancel}, {Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_EQ(user->said.size(), 3U);
+    EXPECT_TRUE(run("test \"$(7z x -so -psecret '" + tab().path + "')\" = oldedited"));
 }
 
 TEST_F(SavingAs, WhatWaitsInAnArchiveInsideGoesIntoBothArchivesAroundIt) {

@@ -107,16 +107,24 @@ bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when
 
 // The tab's archive was saved under another name since the item was opened, and is no place for its edit: the older one
 // may be, as when the user has made a version for others and goes on with his own text. Gives his answer about that; a
-// No means that nothing is left to ask. Nothing: the older one is no place for it either.
+// No means that nothing is left to ask, and Ignore that it could not be stored there, as he knows. Nothing: the older
+// one is no place for it either.
 std::optional<int> askAboutOlder(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     if (!item.older || item.older->archive.path == tab.path) return std::nullopt;
     OpenedItem& copy = item.older->item;
     if (ChangeTimeOf(copy.file) == copy.offered) return std::nullopt;  // he was asked before he saved the archive
+    // The disk of the older one may have gone for good since then, as that of an office at home.
+    const auto mayTakeIt = [file = item.older->archive] {
+        return TakesBack(file) && IsThere(file.path) && !ReasonAgainstChange(file);
+    };
+    if (!LookUpAtOnce(mayTakeIt, WaitForDisk).value_or(false)) return std::nullopt;
     TabData older;
     static_cast<ArcFile&>(older) = item.older->archive;
-    if (!TakesBack(older) || RunOnWorker([&] { return ReasonAgainstChange(older); })) return std::nullopt;
     const QScopedValueRollback<std::optional<std::string>> ownPassword(operation.password, std::nullopt);
     const int code = GetArc().ReadArchiveList(older, operation, older.entries);
+    if (operation.cancel) return Button::Cancel;  // as when the window is closed meanwhile: no answer about the edit
+    // Who does not know its password goes on with his other edits.
+    operation.result = {};
     if (code != ArcDone || older.entries->findNamed(copy.name()) == ArcEntryMap::None) return std::nullopt;
     // It follows a question about the other archive, and must not look like the same one.
     const QString question = ToQString("'" + copy.entry + "' の変更を、元の書庫に保存しますか？\n");
@@ -129,7 +137,7 @@ std::optional<int> askAboutOlder(const TabData& tab, OpenedItem& item, ArcOperat
     }
     if (!copy.isEdited()) return Button::No;
     copy.offered = NoTime;
-    return Button::Cancel;
+    return answer == Button::Yes && !WasCancelled(operation) ? Button::Ignore : Button::Cancel;
 }
 
 // The user's answer about one edit. Who has deleted the entry after he saved the archive under another name is asked
@@ -159,6 +167,9 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
         const int answer = answerForAll ? *answerForAll : askAbout(document, tab, *item, when, operation);
         if (answer == Button::No) {
             if (when != WriteBackWhen::SavingAs) GiveUpEdit(*item);  // else the new archive may get it
+        } else if (answer == Button::Ignore) {
+            // It stays edited, as what this archive could not take.
+            continue;
         } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
             for (OpenedItem& other : tab.openedItems) other.offered = ChangeTimeOf(other.file);
             return false;
