@@ -552,6 +552,31 @@ TEST_F(SavingAs, AnEditThatWasPutOffIsOfferedAgainBeforeTheArchiveIsGivenAway) {
     EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = edited"));
 }
 
+// Office programs like to save a document of another format in their own.
+TEST_F(SavingAs, WhatWasSavedBesideAnEntryIsOfferedBeforeTheArchiveIsGivenAway) {
+    ASSERT_TRUE(run("echo old > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    std::ofstream(OpenedCopies(document, {0}).at(0) + ".ods") << "new";
+    ScriptedUser user({{Button::Cancel}, {Button::Yes}});
+    EXPECT_FALSE(SaveArchiveIfNew(document, nullptr));
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip doc.ods)\" = new"));
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+    EXPECT_EQ(user.said.size(), 2u) << "it is there";
+}
+
+TEST_F(SavingAs, SoIsWhatWasSavedBesideAnEntryOfAnArchiveInside) {
+    ASSERT_TRUE(run("echo old > doc && zip -q inner.zip doc && zip -qm a.zip inner.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = tab();
+    showInnerArchive();
+    std::ofstream(OpenedCopies(document, {0}).at(0) + ".ods") << "new";
+    document.selectTab(outer);
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &outer);
+    EXPECT_TRUE(run("unzip -q a.zip && test \"$(unzip -p inner.zip doc.ods)\" = new"));
+}
+
 TEST_F(SavingAs, AnArchiveThatTakesNoEditsIsGivenAwayWithoutAnotherQuestion) {
     editInReadOnlyArchive();
     {

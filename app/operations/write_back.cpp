@@ -11,6 +11,7 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/batch.h"
+#include "app/operations/made_beside.h"
 #include "app/operations/put_back.h"
 #include "app/operations/selection_stays.h"
 #include "app/operations/site_copies.h"
@@ -188,9 +189,7 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
     return std::nullopt;
 }
 
-}  // namespace
-
-bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
+bool offerEdits(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
     if (!TakesBack(tab)) return offerElsewhere(document, tab, when);
     const auto reason =
         offersPutOff(when) ? RunOnWorker([&] { return ReasonAgainstChange(tab); }) : std::optional<std::string>();
@@ -208,6 +207,16 @@ bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhe
         std::erase_if(offered, std::mem_fn(&OpenedItem::isKnownMissing));
     }
     return true;
+}
+
+}  // namespace
+
+bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
+    if (!offerEdits(document, tab, when, operation)) return false;
+    if (when != WriteBackWhen::GivingAway) return true;
+    // A price list that was saved in another format holds the new prices, and the entry the old ones.
+    std::vector<OpenedItem> made = MadeBeside(document, tab);
+    return OfferMade(document, tab, made, operation);
 }
 
 bool AwaitsWriteBack(const CKAVORODoc& document, TabData& tab) {
@@ -260,7 +269,8 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
         if (document.findTab(inner) && !WriteBackOpenedItems(document, *inner, when)) return false;
     }
     if (!document.findTab(asked)) return false;  // closed meanwhile
-    if (toOffer(tab, when).empty()) return true;
+    const bool lacksOthers = when == WriteBackWhen::GivingAway && !MadeBeside(document, tab).empty();
+    if (toOffer(tab, when).empty() && !lacksOthers) return true;
     document.followExchanged();
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
