@@ -3,6 +3,7 @@
 
 #include "app/archiver/arc.h"
 #include "common/files/disk_names.h"
+#include "common/files/folders.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
@@ -41,7 +42,9 @@ bool CArc::ResolveExtractFolder(const ArcFile& file, const ArcEntryMap* entries,
         const uint32_t only = entries->children(ArcEntryMap::None).front();
         const std::string name(entries->name(only));
         // Macs store accents and voice marks apart, and mail and browsers put them together in the archive's name.
-        const bool isSameName = NfdToNfcName(name, true) == NfdToNfcName(LastPart(own), true);
+        // Beside a folder that is there nobody could tell the new one.
+        const bool isSameName =
+            name == LastPart(own) || (!IsThere(own) && NfdToNfcName(name, true) == NfdToNfcName(LastPart(own), true));
         const bool doubled = exceptions & NoDoubledFolder && entries->isFolder(only) && isSameName;
         const bool one = exceptions & NoFolderForOne;
         // Without folders, the only items of two archives of one run could take each other's place.

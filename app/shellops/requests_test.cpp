@@ -1086,6 +1086,9 @@ TEST_F(Requests, AFolderFromAMacIsNotDoubledEither) {
     ASSERT_EQ(tool({"zip", "-qr", composed + ".zip", apart}), 0);
     EXPECT_EQ(asScript({"-weh", "out", composed + ".zip"}), exitDone) << printed;
     EXPECT_EQ(namesIn("out/" + apart), Names{"notes.txt"});
+    write(folder / "there" / composed / "own.txt", "text");
+    EXPECT_EQ(asScript({"-weh", "there", composed + ".zip"}), exitDone) << printed;
+    EXPECT_EQ(namesIn("there"), Names{composed}) << "two folders that look the same";
 }
 
 // Macs write voice marks as characters of their own: a shared folder may hold both spellings.

@@ -167,16 +167,13 @@ bool IsNamed(int descriptor, const fs::path& path) {
            opened.st_ino == named.st_ino;
 }
 
-// Some disks cannot flush folders, and keep names by other means.
-static bool isFlushed(const Descriptor& file) {
-    return fsync(file.get()) == 0 || errno == EINVAL;
+// Some disks cannot flush folders, and others nothing at all: they keep names and contents by other means.
+static bool isFlushed(int answer) {
+    return answer == 0 || errno == EINVAL || errno == ENOTSUP;
 }
 
-bool FlushFile(const fs::path& path, std::error_code& reason) {
-    reason.clear();
-    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file || !isFlushed(file)) return failWithLastError(reason);
-    // On FAT the name of a new folder reaches the disk only with the folder above: all follow, up to the disk's root.
+// On FAT the name of a new folder reaches the disk only with the folder above: all follow, up to the disk's root.
+static bool flushFoldersOf(const fs::path& path, std::error_code& reason) {
     const fs::path lowest = path.has_parent_path() ? path.parent_path() : ".";
     struct stat below = {}, status = {};
     for (Descriptor folder(open(lowest.c_str(), O_RDONLY | O_CLOEXEC)); folder;
@@ -184,10 +181,35 @@ bool FlushFile(const fs::path& path, std::error_code& reason) {
         if (fstat(folder.get(), &status) != 0) return failWithLastError(reason);
         const bool isPastRoot = status.st_dev != below.st_dev || status.st_ino == below.st_ino;
         if (below.st_ino != 0 && isPastRoot) return true;
-        if (!isFlushed(folder)) return failWithLastError(reason);
+        if (!isFlushed(fsync(folder.get()))) return failWithLastError(reason);
         below = status;
     }
     return errno == EACCES || failWithLastError(reason);  // nobody has just made a folder in one that he may not read
+}
+
+bool FlushFile(const fs::path& path, std::error_code& reason) {
+    reason.clear();
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    return file && isFlushed(fsync(file.get())) ? flushFoldersOf(path, reason) : failWithLastError(reason);
+}
+
+bool FlushContents(const fs::path& path, const std::function<bool()>& isStopped, std::error_code& reason) {
+    constexpr off_t piece = 4 * 1024 * 1024;
+    constexpr unsigned writeAndWait = SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
+    reason.clear();
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    const off_t size = file ? lseek(file.get(), 0, SEEK_END) : 0;
+    for (off_t at = 0; at < size; at += piece) {
+        if (isStopped()) {
+            reason = std::make_error_code(std::errc::operation_canceled);
+            return false;
+        }
+        // What the disk has refused is told only once, so it counts here. Where there are no pieces, all comes below.
+        const bool isWritten = sync_file_range(file.get(), at, piece, writeAndWait) == 0;
+        if (!isWritten && (errno == EIO || errno == ENOSPC || errno == EDQUOT)) return failWithLastError(reason);
+        if (!isWritten) break;
+    }
+    return file && isFlushed(fdatasync(file.get())) ? flushFoldersOf(path, reason) : failWithLastError(reason);
 }
 
 fs::path PartPath(const fs::path& target) {

@@ -75,6 +75,9 @@ bool IsNamed(int descriptor, const std::filesystem::path& path);
 
 // Puts the file, its name and the folders above on the disk: needed before anything goes that it was made from.
 bool FlushFile(const std::filesystem::path& path, std::error_code& reason);
+// The same for a file that may have been there for long. A slow stick can have minutes to write, so `isStopped` is
+// asked on the way. The time of the last reading is not waited for: each test of an old archive would write it.
+bool FlushContents(const std::filesystem::path& path, const std::function<bool()>& isStopped, std::error_code& reason);
 
 // Writes all of it, however many calls that takes.
 bool WriteAll(int descriptor, std::string_view bytes, std::error_code& reason);

@@ -403,6 +403,32 @@ TEST_F(SafeFiles, FlushesAFileWithAllFoldersAboveIt) {
     whenFlushed = nullptr;
 }
 
+TEST_F(SafeFiles, ADiskThatCannotFlushHasNotFailed) {
+    put(target, "old");
+    RunWithRefusedCall(SYS_fsync, ENOTSUP, [&] { EXPECT_TRUE(FlushFile(target, reason)) << reason.message(); });
+}
+
+// The file itself is not flushed with its time of reading, which would cost each test of an old archive a write.
+TEST_F(SafeFiles, FlushingContentsCanBeStopped) {
+    put(target, std::string(5 * 1024 * 1024, 'x'));
+    std::vector<fs::path> flushed;
+    whenFlushed = [&](const fs::path& place) {
+        flushed.push_back(place);
+        return true;
+    };
+    int asked = 0;
+    const auto soon = [&] { return ++asked == 2; };
+    const auto never = [] { return false; };
+    EXPECT_FALSE(FlushContents(target, soon, reason));
+    EXPECT_EQ(reason, std::errc::operation_canceled);
+    EXPECT_TRUE(flushed.empty());
+    EXPECT_TRUE(FlushContents(target, never, reason)) << reason.message();
+    whenFlushed = nullptr;
+    ASSERT_FALSE(flushed.empty());
+    EXPECT_EQ(flushed.front(), target.parent_path());
+    RunWithRefusedCall(SYS_fdatasync, EIO, [&] { EXPECT_FALSE(FlushContents(target, never, reason)); });
+}
+
 // The power fails when the source has gone: then the copy must be known by its own name.
 TEST_F(SafeFiles, AMoveToAnotherDiskFlushesTheNameBeforeTheSourceGoes) {
     const fs::path moved = folder / "mount/moved.zip";

@@ -7,11 +7,11 @@
 
 #include "common/archives/probe.h"
 #include "common/archives/protection.h"
-#include "common/archives/stored_source.h"
 #include "common/archives/volumes.h"
 #include "common/files/change_lock.h"
 #include "common/files/folders.h"
 #include "common/files/fresh_stamp.h"
+#include "common/files/safe_file.h"
 #include "common/settings/store.h"
 #include "common/text/texts.h"
 #include "engine/api/handlers.h"
@@ -44,8 +44,15 @@ int readNothing(EngineRun& run) {
 // Whoever hears that an archive is sound removes what it was made from, or pulls the stick out. What was tested may
 // still be on its way to the disk.
 int waitForDisk(EngineRun& run, int code) {
+    if (code != ArcEndMarkMissing && (code != ArcDone || run.outcome() != ArcDone)) return code;
+    run.status("ディスクに書き込んでいます...", true);
     std::error_code reason;
-    if ((code != ArcDone && code != ArcEndMarkMissing) || FlushArchive(run.command.archive, reason)) return code;
+    const auto isStopped = [&] { return run.cancelledNow(); };
+    const auto isOnDisk = [&](const std::string& file) { return FlushContents(file, isStopped, reason); };
+    const bool areAllOnDisk = std::ranges::all_of(FilesOfSet(run.file()), isOnDisk);
+    run.status("", true);
+    if (areAllOnDisk) return code;
+    if (run.cancelled()) return ArcCancelled;
     run.failed(run.command.archive, SystemErrorText(reason));
     return ArcFailed;
 }
