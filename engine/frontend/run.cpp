@@ -297,6 +297,11 @@ bool EngineRun::hasOpened(const std::string& password) const {
     return m_hasFitting && m_passwords[m_fitting] == password;
 }
 
+std::vector<std::string> EngineRun::knownPasswords() const {
+    const std::lock_guard hold(m_askLock);
+    return m_passwords;
+}
+
 int EngineRun::overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName) {
     const std::lock_guard hold(m_askLock);
     if (cancelled()) return ZelborCancel;

@@ -94,6 +94,7 @@ public:
                     PasswordFor use = PasswordFor::Any);
     void passwordAccepted(const std::string& password);  // the first one that opens an item is told to the host
     bool hasOpened(const std::string& password) const;   // whether it is the last one of which that is known
+    std::vector<std::string> knownPasswords() const;     // the command's and the host's so far
     int overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName);  // a ZelborAnswer
     int codePage(std::string_view bytes);                              // 0: the user chose none, -1: nobody was asked
     std::optional<std::string> nextVolume(const std::string& wanted);  // nothing also when there is none
