@@ -866,7 +866,7 @@ TEST_F(Changes, ReadableEntriesGetNoPasswordWithTheEncryptedOnesBesideThem) {
 }
 
 // The next try would find a password in it, and the readable entries would get that.
-TEST_F(Changes, NoNewArchiveStaysThatHasOnlyItsEncryptedEntries) {
+TEST_F(Changes, NothingStaysOfACopyWithoutItsReadableEntries) {
     const std::string own = write("in/own", std::string(100000, 'a'));
     WriteProfileInt({"Zip32", "ZipCompressLevel"}, 0);
     const ArcFile made{.path = folder / "a.zip", .type = ArchiveTypeCode::Zip};
@@ -874,13 +874,21 @@ TEST_F(Changes, NoNewArchiveStaysThatHasOnlyItsEncryptedEntries) {
     operation.choices.encrypt = true;
     operation.password = "pass";
     const ScriptedUser user;
-    {
-        const FullDisk disk(90000);
-        EXPECT_FALSE(StoreSecretFiles(made, {folder / "in/readme", own}, {own}, {}, operation).done());
+    for (const bool isNew : {true, false}) {
+        fs::remove(made.path);
+        if (!isNew) {
+            ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q a.zip in/docs/a.txt").c_str()), 0);
+        }
+        const std::string before = ReadWhatIsThere(made.path);
+        {
+            const FullDisk disk(90000);
+            EXPECT_FALSE(StoreSecretFiles(made, {folder / "in/readme", own}, {own}, {}, operation).done());
+        }
+        EXPECT_EQ(IsThere(made.path), !isNew);
+        EXPECT_TRUE(ReadWhatIsThere(made.path) == before);
+        EXPECT_TRUE(StoreSecretFiles(made, {folder / "in/readme", own}, {own}, {}, operation).done());
+        EXPECT_EQ(std::system(("unzip -tq '" + made.path + "' own > /dev/null").c_str()), 0) << "without a password";
     }
-    EXPECT_FALSE(IsThere(made.path));
-    EXPECT_TRUE(StoreSecretFiles(made, {folder / "in/readme", own}, {own}, {}, operation).done());
-    EXPECT_EQ(std::system(("unzip -tq '" + made.path + "' own > /dev/null").c_str()), 0) << "without a password";
     DeleteProfileValue({"Zip32", "ZipCompressLevel"});
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <memory>
 #include <utility>
 
 #include "app/archiver/entries.h"
@@ -10,8 +11,12 @@
 #include "common/files/disk_names.h"
 #include "common/files/file_stamp.h"
 #include "common/files/folders.h"
+#include "common/files/safe_file.h"
+#include "common/files/unfinished.h"
 #include "common/look/worker.h"
 #include "common/text/path_words.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -41,6 +46,42 @@ void addResult(ArcResult& all, const ArcResult& other) {
     if (all.firstNotNewer.empty()) all.firstNotNewer = other.firstNotNewer;
     all.diskFull |= other.diskFull;
 }
+
+// An archive before two commands of which nothing is to stay unless both go through: a second name of its file. Some
+// disks have none.
+class ArchiveBefore {
+public:
+    explicit ArchiveBefore(const std::string& archive)
+        : m_archive(BehindLinks(archive)),
+          m_isThere(IsThere(m_archive)),
+          m_kept(PartPath(m_archive.string() + " before")),
+          m_note(m_kept) {
+        std::error_code reason;
+        fs::remove(m_kept, reason);  // a killed run's
+        if (m_isThere) fs::create_hard_link(m_archive, m_kept, reason);
+        m_isKept = m_isThere && !reason;
+    }
+    ~ArchiveBefore() {
+        std::error_code ignored;
+        if (m_isKept) fs::remove(m_kept, ignored);
+    }
+    ArchiveBefore(const ArchiveBefore&) = delete;
+    ArchiveBefore& operator=(const ArchiveBefore&) = delete;
+
+    bool bringBack() const {
+        std::error_code reason;
+        if (!m_isThere) return fs::remove(m_archive, reason);
+        if (m_isKept) fs::rename(m_kept, m_archive, reason);
+        return m_isKept && !reason;
+    }
+
+private:
+    const fs::path m_archive;
+    const bool m_isThere;
+    const fs::path m_kept;
+    const UnfinishedNote m_note;
+    bool m_isKept = false;
+};
 
 }  // namespace
 
@@ -73,7 +114,7 @@ StoredFiles StoreSecretFiles(const ArcFile& archive, const std::vector<std::stri
     const bool isOnePiece = IsBuiltAsSfx(operation.choices) || archive.type == ArchiveTypeCode::Dgca;
     if (open.names.empty() || secret.names.empty() || isOnePiece)
         return StoreSources(archive, std::move(all), folder, operation);
-    const bool isNew = RunOnWorker([&] { return !IsThere(archive.path); });
+    const auto before = RunOnWorker([&] { return std::make_unique<const ArchiveBefore>(archive.path); });
     StoredFiles stored = StoreSources(archive, std::move(secret), folder, operation);
     if (stored.isThrough()) {
         ArcFile now = archive;  // which is there, and has a password
@@ -85,16 +126,13 @@ StoredFiles StoreSecretFiles(const ArcFile& archive, const std::vector<std::stri
         if (!needsPassword) operation.password = "";
         const StoredFiles others = StoreSources(now, std::move(open), folder, operation);
         operation.password = password;
-        // A new archive is made whole or not at all. Else the next try would find a password in it, and give that to
-        // all. But what somebody else has added stays, perhaps while the user was told that the disk is full.
-        if (isNew && !others.isThrough()) {
-            RunOnWorker([&] {
-                std::error_code ignored;
-                if (fileStamp(archive.path) == operation.ownStates[archive.path])
-                    std::filesystem::remove(archive.path, ignored);
-            });
-            return others;
-        }
+        // All or nothing goes in. Else the next try would find a password in the archive, and give that to all. But
+        // what somebody else has added stays, perhaps while the user was told that the disk is full.
+        const auto bringBack = [&] {
+            const bool isOurs = fileStamp(archive.path) == operation.ownStates[archive.path];
+            return isOurs && before->bringBack();
+        };
+        if (!others.isThrough() && RunOnWorker(bringBack)) return others;
         addResult(stored.result, others.result);
         const std::vector<ArcRenamed>& renamed = others.sources.renamed;
         stored.sources.renamed.insert(stored.sources.renamed.end(), renamed.begin(), renamed.end());

@@ -49,7 +49,7 @@ struct ArcCommand {
     std::string workFolder;               // for intermediates only; empty: the engine's own
     std::vector<ArcName> names;           // empty: everything
     std::vector<std::string> targets;     // n: new path of the name at the same place; a: the same, or empty
-    std::optional<std::string> password;  // empty text: none wanted, do not ask
+    std::optional<std::string> password;  // empty text: none for new entries, and nobody is asked for one
     Overwrite overwrite = Overwrite::Ask;
     std::optional<EntryChange> change;
     std::optional<std::string> newPassword;  // E: takes the place of `password`, which the archive has now

@@ -232,7 +232,7 @@ void EngineRun::headersDamaged() {
 }
 
 EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried,
-                                      std::string& password) {
+                                      std::string& password, PasswordFor use) {
     const std::lock_guard hold(m_askLock);
     if (cancelled()) return Answer::Cancel;
     // The known ones come once each, first the one that fitted last when this worker began with the item. What another
@@ -250,7 +250,7 @@ EngineRun::Answer EngineRun::password(std::string_view item, const std::optional
         password = m_passwords[next];
         return Answer::Given;
     }
-    const bool wanted = !command.password || !command.password->empty();
+    const bool wanted = use == PasswordFor::OldEntries || !command.password || !command.password->empty();
     std::vector<char> room(PasswordRoom);
     int answer = ZelborNo;
     if (wanted && m_host.password) {
@@ -295,6 +295,11 @@ void EngineRun::passwordAccepted(const std::string& password) {
 bool EngineRun::hasOpened(const std::string& password) const {
     const std::lock_guard hold(m_askLock);
     return m_hasFitting && m_passwords[m_fitting] == password;
+}
+
+std::vector<std::string> EngineRun::knownPasswords() const {
+    const std::lock_guard hold(m_askLock);
+    return m_passwords;
 }
 
 int EngineRun::overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName) {

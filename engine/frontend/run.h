@@ -88,9 +88,13 @@ public:
     enum class Answer { Given, Skip, Cancel };
     // The command's password first, then what the host knows or asks for. `tried` is what just did not fit. An item
     // that is skipped is in the failures already.
-    Answer password(std::string_view item, const std::optional<std::string>& tried, std::string& password);
+    // Where new entries are to stay readable nobody is asked, unless the password is for what the archive has.
+    enum class PasswordFor { Any, OldEntries };
+    Answer password(std::string_view item, const std::optional<std::string>& tried, std::string& password,
+                    PasswordFor use = PasswordFor::Any);
     void passwordAccepted(const std::string& password);  // the first one that opens an item is told to the host
     bool hasOpened(const std::string& password) const;   // whether it is the last one of which that is known
+    std::vector<std::string> knownPasswords() const;     // the command's and the host's so far
     int overwrite(const ZelborItem& there, const ZelborItem& coming, std::string* newName);  // a ZelborAnswer
     int codePage(std::string_view bytes);                              // 0: the user chose none, -1: nobody was asked
     std::optional<std::string> nextVolume(const std::string& wanted);  // nothing also when there is none

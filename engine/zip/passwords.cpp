@@ -27,6 +27,21 @@ std::vector<std::string> formsOf(const std::string& password, const std::string&
 
 }  // namespace
 
+bool ZipPasswords::fitsAnother(const std::function<ZipState()>& attempt) {
+    for (const std::string& other : m_run.knownPasswords()) {
+        for (const std::string& form : formsOf(other, m_run.command.archive)) {
+            if (form == m_current) continue;
+            m_reader.usePassword(form);
+            if (attempt() != ZipState::Good) continue;
+            m_current = form;
+            m_unproven = other;
+            return true;
+        }
+    }
+    m_reader.usePassword(m_current);
+    return false;
+}
+
 ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, const std::function<ZipState()>& contents) {
     const auto attempt = [&] {
         const ZipState state = contents();
@@ -35,14 +50,14 @@ ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, cons
     };
     ZipState state = attempt();
     if (!entry.encrypted()) return state;
+    const bool mayPassWrong = !entry.hasAes() && !entry.hasStrongEncryption();
     std::optional<std::string> tried;
     std::vector<std::string> forms, doubted;
     while (true) {
         // The old encryption lets one wrong password in 256 pass; then the data makes no sense. With one that has
         // opened another entry, here or in another thread, it is the data that is damaged.
         const bool isProven = m_current == m_proven || (forms.empty() && m_unproven && m_run.hasOpened(*m_unproven));
-        const bool doubtful =
-            state == ZipState::BadData && !entry.hasAes() && !entry.hasStrongEncryption() && !isProven;
+        const bool doubtful = state == ZipState::BadData && mayPassWrong && !isProven;
         if (state != ZipState::NeedsPassword && state != ZipState::WrongPassword && !doubtful) break;
         if (doubtful && tried) doubted.push_back(*tried);
         if (forms.empty()) {
@@ -61,6 +76,7 @@ ZipState ZipPasswords::read(const ZipEntry& entry, const std::string& path, cons
         m_reader.usePassword(m_current);
         state = attempt();
     }
+    if (state == ZipState::BadData && mayPassWrong && fitsAnother(attempt)) state = ZipState::Good;
     const bool isProof = entry.size != 0 || entry.hasAes() || entry.hasStrongEncryption();
     if (state == ZipState::Good && isProof) {
         m_proven = m_current;

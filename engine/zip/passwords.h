@@ -19,6 +19,10 @@ public:
     const std::string& accepted() const { return m_current; }  // as bytes; what opened the last encrypted entry
 
 private:
+    // Of an archive with several passwords, the one that has opened other entries may be wrong here and pass all the
+    // same. Whether one of the others is right.
+    bool fitsAnother(const std::function<ZipState()>& attempt);
+
     EngineRun& m_run;
     ZipReader& m_reader;
     std::string m_current, m_proven;        // as bytes; `proven` has opened an entry that holds data

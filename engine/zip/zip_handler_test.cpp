@@ -760,6 +760,39 @@ TEST_F(ForeignZip, APasswordThatHasOpenedOthersIsNotCalledWrongForDamage) {
     }
 }
 
+// Every 256th file opens with the wrong one, which has just opened another.
+TEST_F(ForeignZip, InAnArchiveWithTwoPasswordsNoFileIsCalledDamagedForTheOther) {
+    constexpr int files = 1000;
+    fs::create_directory(folder / "many");
+    for (int file = 0; file < files; ++file) std::ofstream(folder / "many" / std::to_string(file)) << "text";
+    make("zip -qr -P second a.zip many && zip -qD -P first a.zip in/50");
+    host.password = [](void*, const char*, const char*, int wasWrong, char* answer, size_t room) -> int {
+        const std::string_view password = wasWrong ? "second" : "first";
+        answer[password.copy(answer, room - 1)] = 0;
+        return ZelborYes;
+    };
+    ZipDirectory directory;
+    std::error_code reason;
+    ASSERT_TRUE(directory.open(archive, reason) && directory.read([] { return false; }));
+    std::vector<ZipEntry> entries;
+    std::string_view headers = directory.headers();
+    for (ZipEntry entry; directory.next(headers, entry);) entries.push_back(entry);
+    const ArcCommand command;
+    EngineRun run(command, &host, result);
+    ZipReader reader(directory);
+    ZipPasswords passwords(run, reader);
+    const auto read = [&](const ZipEntry& entry) {
+        return passwords.read(entry, "a", [&] {
+            return reader.stream(entry, directory.dataEnd(), [](std::string_view) { return true; });
+        });
+    };
+    int damaged = 0;
+    for (const ZipEntry& entry : entries) {
+        if (!entry.isFolder()) damaged += read(entries.back()) != ZipState::Good || read(entry) != ZipState::Good;
+    }
+    EXPECT_EQ(damaged, 0);
+}
+
 // The old encryption lets one wrong password in 256 pass, and an empty file has no data that would tell.
 TEST_F(Zip, APasswordForAnEmptyEntryIsNotRemembered) {
     static int tried, accepted;

@@ -69,7 +69,8 @@ bool provePassword(EngineRun& run, const Archive& archive, const ChangePlan& pla
     if ((plan.fresh.empty() || staysPlain) && !blocks.losesPart) return true;
     const uint32_t index = *blocks.cheapest;
     std::string next;
-    while (run.password(archive.path(index), password, next) == EngineRun::Answer::Given) {
+    const auto use = staysPlain ? EngineRun::PasswordFor::OldEntries : EngineRun::PasswordFor::Any;
+    while (run.password(archive.path(index), password, next, use) == EngineRun::Answer::Given) {
         password = next;
         const auto trial = make<Trial>(run, next);
         if (archive->Extract(&index, 1, 1, trial.get()) == Ok && trial->fits()) {

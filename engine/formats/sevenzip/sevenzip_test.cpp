@@ -453,6 +453,20 @@ TEST_F(SevenZip, PasswordsOfContents) {
     }
 }
 
+TEST_F(SevenZip, AReadableFileTakesThePlaceOfOneInAnEncryptedBlock) {
+    password = "right";
+    ASSERT_EQ(create(), ArcDone) << failures();
+    put("readme.txt", "for everybody");
+    password = "";
+    answers = {"right"};
+    EXPECT_EQ(run('a', {{"readme.txt"}}), ArcDone) << failures();
+    EXPECT_EQ(questions, 1u) << "the others of its block are packed again";
+    EXPECT_EQ(run('x'), ArcSomeFailed) << "nobody is asked for the others";
+    EXPECT_EQ(read(out / "readme.txt"), "for everybody");
+    EXPECT_FALSE(fs::exists(out / "docs/a.txt"));
+    expectSound("right");
+}
+
 TEST_F(SevenZip, TheTextOfAKeyFileOpensWhatItHasEncrypted) {
     const std::string key(1368, 'k');  // 1 KB in Base64
     password = key;

@@ -79,7 +79,9 @@ public:
     Result SetOperationResult(int32_t) override { return state(); }
 
     Result CryptoGetTextPassword2(int32_t* isDefined, Text* text) override {
-        *isDefined = m_password.has_value();
+        // This one is for new entries. Old ones that are packed again stay encrypted without it.
+        const bool staysPlain = m_run.command.password && m_run.command.password->empty();
+        *isDefined = m_password && (!staysPlain || (m_old && m_old->namesPassword()));
         return CryptoGetTextPassword(text);
     }
     Result CryptoGetTextPassword(Text* text) override {
