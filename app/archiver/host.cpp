@@ -263,7 +263,7 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
 
     std::string name = item && *item ? item : orEmpty(archive);
     // No tab shows whose password is wanted, and a batch wants several.
-    if (HasDisplay() && !m_operation.tab && name != orEmpty(archive)) name = LastPart(orEmpty(archive)) + "/" + name;
+    if (!m_operation.tab && name != orEmpty(archive)) name = LastPart(orEmpty(archive)) + "/" + name;
     const bool typedWrong =
         wrong && !m_typedPassword.empty();  // a remembered one that did not fit is not the user's slip
     std::string typed;

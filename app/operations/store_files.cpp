@@ -289,7 +289,8 @@ bool areGone(QWidget* owner, const ArcFile& archive, const std::vector<std::stri
     bool areAllGone = true;
     for (const std::string& file : files) {
         const fs::path path = plainPath(file);
-        if (path == archive.path || isLeftOut(path, base, filter, backup)) continue;  // "*" may name the archive, too
+        // "*" may name the archive, too, and the request a link that leads to it.
+        if (IsSameFile(path, archive.path) || isLeftOut(path, base, filter, backup)) continue;
         areAllGone = false;
         if (std::any_of(known.begin(), known.end(), [&](const auto& one) { return IsBelow(one, path); })) continue;
         staying.push_back({path, whyItStays(path, archive, verified.awaitingEdits)});

@@ -276,6 +276,10 @@ TEST_F(Requests, SourcesGoOnlyWithTheUsersConsent) {
         << "as \"out/*\" names them" << printed;
     EXPECT_FALSE(fs::exists("out/log"));
     EXPECT_TRUE(fs::exists("out/runs.zip"));
+    fs::create_symlink("runs.zip", "out/latest.zip");
+    write(folder / "out/log", "by the link");
+    EXPECT_EQ(asScript({"-m", "out/latest.zip", "out/log", "out/runs.zip", "out/latest.zip"}), exitDone) << printed;
+    EXPECT_TRUE(fs::exists("out/latest.zip"));
 
     WriteProfileInt({"Option", "Backup"}, 1);
     WriteProfileString({"Folders", "Backup"}, (folder / "out").native());

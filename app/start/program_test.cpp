@@ -261,6 +261,21 @@ TEST_F(ProgramStart, ANewPasswordIsTypedTwiceAndControlCBreaksOff) {
     }
 }
 
+// Entries of several archives can have one name.
+TEST_F(ProgramStart, TheTerminalTellsOfWhichArchiveItWantsThePassword) {
+    const std::string make = "for n in 1 2; do zip -qrP secret$n $n.zip in; done";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ConsoleOptions options{.folder = folder, .timeLimit = std::chrono::seconds(60)};
+    options.answers = [](std::string_view said) {
+        const auto asksFor = [&](const char* entry) { return said.find(entry) != said.npos; };
+        return asksFor("'1.zip/in/") ? "secret1" : asksFor("'2.zip/in/") ? "secret2" : "";
+    };
+    std::error_code trouble;
+    const ConsoleResult result =
+        RunConsoleTool({GetProgramFolder() / "kavoro", "-weh", "out", "1.zip", "2.zip"}, options, trouble);
+    EXPECT_EQ(result.exitCode, 0) << result.output;
+}
+
 // Bash goes on when a program answers the signal with an exit code.
 TEST_F(ProgramStart, ControlCAlsoEndsTheScriptAroundIt) {
     ConsoleOptions options{.folder = folder, .timeLimit = std::chrono::seconds(60)};
