@@ -76,7 +76,8 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
     const size_t longest = type == ArchiveTypeCode::SevenZip  ? PasswordRoom - 1
                            : answer.method.starts_with("AES") ? longestAes
                                                               : longestOther;
-    operation.passwordWasTyped = !text && isEncrypted;
+    // What was typed before stays the user's own until a command has tried it.
+    operation.passwordWasTyped = isEncrypted && (!text || (operation.password && operation.passwordWasTyped));
     if (!text)
         text = isEncrypted ? ask(LastPart(file.path), longest)
                            : ReadNewPassword(LastPart(file.path), operation.archivesAhead);

@@ -1246,6 +1246,26 @@ TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
     DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
 }
 
+TEST_F(Changes, WhoeverMistypesThePresentPasswordIsToldSo) {
+    const std::string add = "7z a -bd -tzip -mem=AES256 -psecret a.zip page >/dev/null";
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && echo text >page && " + add).c_str()), 0);
+    open(folder / "a.zip");
+    WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);          // typed once
+    std::deque<QString> typed = {"", "slip", "another", "secret"};  // nothing into the question whether to go on
+    std::vector<bool> isTold;
+    const std::function<void(QWidget*)> answer = [&](QWidget* dialog) {
+        isTold.push_back(dialog->findChild<QWidget*>("wrong"));
+        if (auto* field = dialog->findChild<QLineEdit*>()) field->setText(typed.front());
+        typed.pop_front();
+        if (!typed.empty()) WhenDialogOpens(answer);
+        Press(dialog, Button::Ok);
+    };
+    WhenDialogOpens(answer);
+    EXPECT_TRUE(EncryptZip(document, nullptr));
+    EXPECT_EQ(isTold, (std::vector{false, false, false, true}));
+    DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
+}
+
 TEST_F(Changes, EncryptionNamesAnInnerArchiveByItsPlace) {
     const ArcFile outer{.path = folder / "outer.zip", .type = ArchiveTypeCode::Zip};
     ArcOperation operation;
