@@ -269,8 +269,13 @@ std::string SaveArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& 
     if (path.empty()) return {};
     std::error_code ignored;
     const ArcFile saved = RunOnWorker([&] { return probeArchive(path, ProbeDepth::Full, ignored); });
-    FollowEntriesOnClipboard(tab.path, path, saved.type != tab.type);
+    const bool isConverted = saved.type != tab.type;
+    FollowEntriesOnClipboard(tab.path, path, isConverted);
     document.showMoved(tab, path);
+    // Each format has sums of its own. The tab may close now, and nobody compares them before the next edit.
+    for (OpenedItem& item : tab.openedItems) {
+        if (isConverted) item.packed.crc = 0;
+    }
     return path;
 }
 

@@ -382,6 +382,26 @@ TEST_F(SavingAs, SoIsOneOfANewArchiveThatWasSavedAsItClosed) {
     EXPECT_EQ(rescued[0].filename(), "doc (saved.zip)");
 }
 
+TEST_F(SavingAs, WhoEditsOnAfterANewArchiveWasSavedInAnotherFormatFindsItUnchanged) {
+    ASSERT_TRUE(run("echo text > doc"));
+    ASSERT_TRUE(document.startNewArchive(tab(), ArchiveTypeCode::Zip));
+    ArcOperation operation;
+    ASSERT_TRUE(StoreFiles(tab(), {folder / "doc"}, {}, operation).done());
+    ASSERT_TRUE(document.refresh(tab()));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    LaidFolder::around(copy).lend();  // as to an editor
+    WhenDialogOpens([](QWidget* question) {
+        ChooseInSaveDialog("LZH", "saved.lzh");
+        Press(question, Button::Yes);
+    });
+    ASSERT_TRUE(document.closeTab(tab()));
+    std::ofstream(copy) << "edited";
+    ASSERT_TRUE(document.openArchive(folder / "saved.lzh"));
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_TRUE(run("test \"$(7z x -so saved.lzh)\" = edited"));
+}
+
 TEST_F(SavingAs, AnEditThatATarDidNotTakeIsOfferedToTheZipMadeOfIt) {
     ASSERT_TRUE(run("echo text > doc && tar cf doc.tar doc"));
     ASSERT_TRUE(document.openArchive(folder / "doc.tar"));
