@@ -543,6 +543,7 @@ TEST_F(WriteBack, ANoAboutAnArchiveThatIsStillOpenHoldsUntilItCloses) {
     ScriptedUser user({{Button::No}, {Button::Yes}});
     for (int times = 0; times < 2; ++times) EXPECT_TRUE(WriteBackOpenedItems(document, outer));
     EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(OpenedCopies(document, {outer.entries->find("inner.zip")}).at(0), copy) << "its tab is shown again";
     EXPECT_TRUE(document.closeTab(inner));
     EXPECT_TRUE(WriteBackOpenedItems(document, outer));
     EXPECT_EQ(user.said.size(), 2u);
