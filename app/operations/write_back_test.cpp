@@ -915,6 +915,7 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     EXPECT_TRUE(document.closeTab(document.current()));
     ASSERT_EQ(user.said.size(), 4u);
     EXPECT_TRUE(user.said.back().contains("失われます")) << "and he knows what the second No means";
+    EXPECT_TRUE(user.said.back().contains("書庫: a.zip")) << "others may hold such entries, too";
     EXPECT_TRUE(CleanTempWorkFolders().empty()) << "given up";
 }
 
