@@ -919,6 +919,22 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     EXPECT_TRUE(CleanTempWorkFolders().empty()) << "given up";
 }
 
+TEST_F(WriteBack, WhatIsSavedBesideAnEntryStaysInItsFolderWhenAnotherOneHasLeftThat) {
+    for (const bool hasFirstLeft : {false, true}) {
+        ASSERT_EQ(run("mkdir docs && echo 1 > docs/1 && echo 2 > docs/2 && zip -qm a.zip docs/1 docs/2"), 0);
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+        TabData& tab = document.current();
+        const std::vector<std::string> copies =
+            OpenedCopies(document, {tab.entries->find("docs/1"), tab.entries->find("docs/2")});
+        ASSERT_TRUE(MoveEntries(document, nullptr, tab, {{.path = hasFirstLeft ? "docs/1" : "docs/2"}}, "", false));
+        write(copies.at(hasFirstLeft ? 1 : 0) + ".pdf", "exported");
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(document.closeTab(tab));
+        EXPECT_EQ(names(), hasFirstLeft ? "1 docs/2 docs/2.pdf " : "2 docs/1 docs/1.pdf ");
+        ASSERT_EQ(run("rm -rf a.zip docs"), 0);
+    }
+}
+
 TEST_F(WriteBack, WhatTheArchiveHasAlreadyNeedsNoOtherPlace) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}, {"near", "by"}})));
     const fs::path copy = OpenedCopies(document, {document.current().entries->find("doc")}).at(0);
