@@ -138,9 +138,10 @@ bool CKAVORODoc::askAboutUnsaved(TabData& tab) {
         RunningOperation own(*this, OperationKind::WriteBack);
         own.tab = &tab;
         mayGo = m_mayRelease(*this, tab, own);
-        // The archives that are open from inside this one go by its list: it has them as they are now.
-        if (mayGo && !tab.isSite() && (!InnerTabs(*this, tab).empty() || mayMissChangeElsewhere(tab)))
-            RefreshAfterChange(tab, own);
+        // The archives that are open from inside this one go by its list: it has them as they are now. When the tab
+        // stays, edits that went back before the user cancelled are listed, too.
+        const bool needsList = !mayGo || !InnerTabs(*this, tab).empty() || mayMissChangeElsewhere(tab);
+        if (needsList && !tab.isSite()) RefreshAfterChange(tab, own);
     }
     if (listing) {
         m_operation = listing;

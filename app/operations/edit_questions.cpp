@@ -82,8 +82,10 @@ bool OfferRefusedEdits(const CKAVORODoc& document, const TabData& tab, const std
                        WriteBackWhen when) {
     // While its disk is asked, which may answer late, the window lives on.
     const std::optional<std::string> reason = RunOnWorker([&] { return ReasonAgainstChange(tab); });
-    return OfferToSaveElsewhere(WhyRefused(document, tab, reason) +
-                                    "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" +
-                                    EntryLines(items),
+    const QString why = WhyRefused(document, tab, reason);
+    // Not every reason names it, and other archives may have such entries, too.
+    const bool isNamed = why.contains(ToQString(ShownPath(document, tab)));
+    return OfferToSaveElsewhere(why + "書庫から開いたファイルが編集されています。別のフォルダに保存しますか？\n" +
+                                    EntryLines(items) + (isNamed ? QString() : "\n" + ArchiveLine(document, tab)),
                                 items, when);
 }

@@ -40,8 +40,12 @@ bool isBelowFolderOfClosed(const CKAVORODoc& document, const std::string& workFo
 }  // namespace
 
 std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& tab) {
-    std::unordered_map<std::string, std::string> folders;  // of copies, and what they are in the archive
-    std::unordered_set<std::string> known, others;         // copies, and the folders of those from other archives
+    struct InArchive {
+        std::string folder;
+        size_t fit;  // how much of the way to a copy there is that of its entry
+    };
+    std::unordered_map<std::string, InArchive> folders;  // of copies, and what they are in the archive
+    std::unordered_set<std::string> known, others;       // copies, and the folders of those from other archives
     for (const auto& one : document.tabs()) {
         for (const OpenedItem& item : one->openedItems) {
             known.insert(item.file);
@@ -49,7 +53,12 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
         }
     }
     for (const OpenedItem& item : tab.openedItems) {
-        folders.emplace(fs::path(item.file).parent_path(), FolderOf(item.entry));
+        // Of those that were opened together, some may have gone to other folders of the archive since. The one that
+        // lies as in the archive tells best what the folder is.
+        InArchive own{FolderOf(item.entry), 0};
+        if (item.file.ends_with("/" + item.entry)) own.fit = own.folder.size() + 1;
+        InArchive& best = folders.try_emplace(fs::path(item.file).parent_path(), own).first->second;
+        if (own.fit > best.fit) best = own;
     }
     std::vector<OpenedItem> made;
     for (const fs::path& file : WorkOf(tab)) {
@@ -66,7 +75,8 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
                                                !isBelowFolderOfClosed(document, tab.workFolder, file.parent_path());
         if (!isOfTab) continue;
         const std::string below = file.lexically_relative(above);
-        made.push_back({.entry = isBesideOwn ? PathIn(folder->second, below) : file.filename().string(), .file = file});
+        made.push_back(
+            {.entry = isBesideOwn ? PathIn(folder->second.folder, below) : file.filename().string(), .file = file});
     }
     return made;
 }

@@ -269,8 +269,13 @@ std::string SaveArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& 
     if (path.empty()) return {};
     std::error_code ignored;
     const ArcFile saved = RunOnWorker([&] { return probeArchive(path, ProbeDepth::Full, ignored); });
-    FollowEntriesOnClipboard(tab.path, path, saved.type != tab.type);
+    const bool isConverted = saved.type != tab.type;
+    FollowEntriesOnClipboard(tab.path, path, isConverted);
     document.showMoved(tab, path);
+    // Each format has sums of its own. The tab may close now, and nobody compares them before the next edit.
+    for (OpenedItem& item : tab.openedItems) {
+        if (isConverted) item.packed.crc = 0;
+    }
     return path;
 }
 
@@ -321,16 +326,20 @@ static bool offerToOlder(CKAVORODoc& document, TabData& tab, ArcOperation& opera
     for (const auto& inner : tab.isNew ? std::vector<std::shared_ptr<TabData>>() : InnerTabs(document, tab)) {
         operation.tab = inner.get();
         const bool goesOn = offerToOlder(document, *inner, operation);
-        document.RefreshAfterChange(*inner, operation);
-        FollowListing(*inner);
         operation.tab = &tab;
         operation.password.reset();  // the inner one's
         if (!goesOn) return false;
     }
     const WriteBackWhen when = tab.isNew ? WriteBackWhen::Returning : WriteBackWhen::SavingAs;
-    if (!WriteBackOpenedItems(document, tab, when, operation)) return false;
-    std::vector<OpenedItem> made = MadeBeside(document, tab);
-    return OfferMade(document, tab, made, operation);
+    bool goesOn = WriteBackOpenedItems(document, tab, when, operation);
+    if (goesOn) {
+        std::vector<OpenedItem> made = MadeBeside(document, tab);
+        goesOn = OfferMade(document, tab, made, operation);
+    }
+    // A conversion goes by the list, and so do the next edits when the user has cancelled.
+    if (IsThere(tab.path)) document.RefreshAfterChange(tab, operation);
+    FollowListing(tab);
+    return goesOn;
 }
 
 void SaveArchiveAs(CKAVORODoc& document, QWidget* owner) {

@@ -313,6 +313,29 @@ TEST_F(SavingAs, WhatWasExportedBesideAnEntryGoesIntoBothArchives) {
     EXPECT_TRUE(run("test \"$(7z x -so '" + tab().title + "' doc.pdf)\" = second"));
 }
 
+TEST_F(SavingAs, WhoCancelsAfterHisEditWentBackGoesOnEditing) {
+    for (const bool isClosing : {false, true}) {
+        ASSERT_TRUE(run("rm -f *.zip && echo text > doc && zip -q doc.zip doc"));
+        ASSERT_TRUE(document.openArchive(folder / "doc.zip"));
+        const std::string copy = OpenedCopies(document, {0}).at(0);
+        std::ofstream(copy) << "first";
+        std::ofstream(copy + ".pdf") << "exported";
+        {
+            const ScriptedUser user({ScriptedUser::Answer{Button::Yes}, ScriptedUser::Answer{Button::Cancel}});
+            if (isClosing)
+                EXPECT_FALSE(document.closeTab(tab()));
+            else
+                SaveArchiveAs(document, nullptr);
+        }
+        std::ofstream(copy) << "second";
+        const ScriptedUser user({ScriptedUser::Answer{Button::Cancel}, ScriptedUser::Answer{Button::Yes}});
+        EXPECT_FALSE(WriteBackOpenedItems(document, tab()));
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab(), WriteBackWhen::Closing));
+        EXPECT_EQ(user.said.size(), 2u) << "nobody else has changed it";
+        EXPECT_TRUE(run("test \"$(unzip -p doc.zip doc)\" = second"));
+    }
+}
+
 // Who makes this month's archive of the last one's saves his document under another name, and deletes the old one.
 TEST_F(SavingAs, WhatIsSavedBesideAnEntryThatTheNewArchiveHasLostGoesIntoThatArchive) {
     ASSERT_TRUE(run("echo text > june && touch photo && zip -q a.zip june photo"));
@@ -369,6 +392,26 @@ TEST_F(SavingAs, SoIsOneOfANewArchiveThatWasSavedAsItClosed) {
     ASSERT_EQ(rescued.size(), 1u);
     if (rescued[0].filename() == "doc") GTEST_SKIP() << "this disk keeps no attributes";
     EXPECT_EQ(rescued[0].filename(), "doc (saved.zip)");
+}
+
+TEST_F(SavingAs, WhoEditsOnAfterANewArchiveWasSavedInAnotherFormatFindsItUnchanged) {
+    ASSERT_TRUE(run("echo text > doc"));
+    ASSERT_TRUE(document.startNewArchive(tab(), ArchiveTypeCode::Zip));
+    ArcOperation operation;
+    ASSERT_TRUE(StoreFiles(tab(), {folder / "doc"}, {}, operation).done());
+    ASSERT_TRUE(document.refresh(tab()));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    LaidFolder::around(copy).lend();  // as to an editor
+    WhenDialogOpens([](QWidget* question) {
+        ChooseInSaveDialog("LZH", "saved.lzh");
+        Press(question, Button::Yes);
+    });
+    ASSERT_TRUE(document.closeTab(tab()));
+    std::ofstream(copy) << "edited";
+    ASSERT_TRUE(document.openArchive(folder / "saved.lzh"));
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_TRUE(run("test \"$(7z x -so saved.lzh)\" = edited"));
 }
 
 TEST_F(SavingAs, AnEditThatATarDidNotTakeIsOfferedToTheZipMadeOfIt) {
@@ -827,6 +870,19 @@ TEST_F(SavingAs, WhatWasReadableBesideEncryptedEntriesStaysReadableInAnotherForm
     saveAs("7Z");
     const std::string test = "7z t '" + tab().path + "' >log 2>&1 -p";
     EXPECT_TRUE(run(test + " d/doc") && !run(test + " d/secret") && run(test + "one"));
+}
+
+TEST_F(SavingAs, WhatTheOlderArchiveGetsJustBeforeStaysReadableInAnotherFormat) {
+    ASSERT_TRUE(run("echo text > doc && echo text > secret && zip -q a.zip doc && zip -qP one a.zip secret"));
+    ArcPasswords().RememberArcPassword(folder / "a.zip", "one");
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    std::ofstream(OpenedCopies(document, {tab().entries->find("doc")}).at(0) + ".pdf") << "exported";
+    WhenDialogOpens([](QWidget* question) {
+        ChooseInSaveDialog("7Z");
+        Press(question, Button::Yes);
+    });
+    SaveArchiveAs(document, nullptr);
+    EXPECT_TRUE(run("test \"$(7z x -so -pwrong '" + tab().title + "' doc.pdf)\" = exported"));
 }
 
 TEST_F(SavingAs, APrivateArchiveStaysPrivateInAnotherFormat) {

@@ -543,6 +543,7 @@ TEST_F(WriteBack, ANoAboutAnArchiveThatIsStillOpenHoldsUntilItCloses) {
     ScriptedUser user({{Button::No}, {Button::Yes}});
     for (int times = 0; times < 2; ++times) EXPECT_TRUE(WriteBackOpenedItems(document, outer));
     EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(OpenedCopies(document, {outer.entries->find("inner.zip")}).at(0), copy) << "its tab is shown again";
     EXPECT_TRUE(document.closeTab(inner));
     EXPECT_TRUE(WriteBackOpenedItems(document, outer));
     EXPECT_EQ(user.said.size(), 2u);
@@ -914,7 +915,24 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     EXPECT_TRUE(document.closeTab(document.current()));
     ASSERT_EQ(user.said.size(), 4u);
     EXPECT_TRUE(user.said.back().contains("失われます")) << "and he knows what the second No means";
+    EXPECT_TRUE(user.said.back().contains("書庫: a.zip")) << "others may hold such entries, too";
     EXPECT_TRUE(CleanTempWorkFolders().empty()) << "given up";
+}
+
+TEST_F(WriteBack, WhatIsSavedBesideAnEntryStaysInItsFolderWhenAnotherOneHasLeftThat) {
+    for (const bool hasFirstLeft : {false, true}) {
+        ASSERT_EQ(run("mkdir docs && echo 1 > docs/1 && echo 2 > docs/2 && zip -qm a.zip docs/1 docs/2"), 0);
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+        TabData& tab = document.current();
+        const std::vector<std::string> copies =
+            OpenedCopies(document, {tab.entries->find("docs/1"), tab.entries->find("docs/2")});
+        ASSERT_TRUE(MoveEntries(document, nullptr, tab, {{.path = hasFirstLeft ? "docs/1" : "docs/2"}}, "", false));
+        write(copies.at(hasFirstLeft ? 1 : 0) + ".pdf", "exported");
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(document.closeTab(tab));
+        EXPECT_EQ(names(), hasFirstLeft ? "1 docs/2 docs/2.pdf " : "2 docs/1 docs/1.pdf ");
+        ASSERT_EQ(run("rm -rf a.zip docs"), 0);
+    }
 }
 
 TEST_F(WriteBack, WhatTheArchiveHasAlreadyNeedsNoOtherPlace) {
