@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -76,8 +77,10 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     std::vector<std::string> selectNext;  // paths in the shown folder: selected once the list shows them
     bool keysMeanNext = false;            // they or what they hold have just arrived, and F2 or Delete is for them
     std::vector<OpenedItem> openedItems;  // in the LaidFolders of workFolder, and of one that came with a moved tab
-    std::string workFolder;               // what other programs get; CloseOpenedFolder ends it
-    bool officeWarned = false;            // the user knows that a changed document may stop being one
+    // What lies beside them and the user did not want in the archive, with the st_ctim that it had then.
+    std::map<std::string, FileTime> leftBeside;
+    std::string workFolder;     // what other programs get; CloseOpenedFolder ends it
+    bool officeWarned = false;  // the user knows that a changed document may stop being one
     // The disk is being asked about the archive's file, which a dead network folder never answers.
     enum class FileLook { None, Running, RunningAndWantedAgain } fileLook = FileLook::None;
 

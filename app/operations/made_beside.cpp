@@ -152,7 +152,11 @@ bool OfferMade(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>
     const QString question =
         "書庫から開いたファイルと同じ場所に、新しいファイルが保存されています。書庫に追加しますか？\n";
     const QString names = EntryLines(items) + noteOfNamesakes(tab, items) + "\n";
+    for (OpenedItem* item : items) item->offered = ChangeTimeOf(item->file);
     const int answer = AppMessageBox(question + names + ArchiveLine(document, tab), Box::YesNoCancel | Box::Question);
     if (answer == Button::Yes) addToArchive(tab, items, operation);
+    if (answer == Button::No) {
+        for (const OpenedItem* item : items) tab.leftBeside[item->file] = item->offered;
+    }
     return answer == Button::Yes || answer == Button::No;
 }

@@ -296,6 +296,7 @@ static void offerEditsAgain(TabData& tab) {
 
 // Later edits go to the new archive. What the user does not want there may still belong into the older one.
 static void noteOlder(TabData& tab, const ArcFile& older) {
+    tab.leftBeside.clear();
     for (OpenedItem& item : tab.openedItems) {
         item.older.reset();
         if (item.way == OpenedItem::Opened) item.older = std::make_shared<OlderCopy>(OlderCopy{older, item});

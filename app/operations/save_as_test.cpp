@@ -620,6 +620,20 @@ TEST_F(SavingAs, SoIsWhatWasSavedBesideAnEntryOfAnArchiveInside) {
     EXPECT_TRUE(run("unzip -q a.zip && test \"$(unzip -p inner.zip doc.ods)\" = new"));
 }
 
+TEST_F(SavingAs, ANoAboutWhatWasSavedBesideHoldsForAllWhoGetTheArchive) {
+    ASSERT_TRUE(run("echo old > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    std::ofstream(copy + ".ods") << "new";
+    ScriptedUser user({{Button::No}, {Button::Yes}});
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+    EXPECT_EQ(user.said.size(), 1u);
+    std::ofstream(copy + ".pdf") << "for all";
+    EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
+    EXPECT_TRUE(run("test \"$(unzip -Z1 a.zip | xargs)\" = 'doc doc.pdf'"));
+}
+
 TEST_F(SavingAs, AnArchiveThatTakesNoEditsIsGivenAwayWithoutAnotherQuestion) {
     editInReadOnlyArchive();
     {

@@ -189,6 +189,17 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
     return std::nullopt;
 }
 
+// What was saved beside the entries and whoever gets the archive would miss. The user may give it to several people: a
+// No holds until that is saved again, or the archive is closed.
+std::vector<OpenedItem> missingBeside(const CKAVORODoc& document, const TabData& tab) {
+    std::vector<OpenedItem> made = MadeBeside(document, tab);
+    std::erase_if(made, [&](const OpenedItem& item) {
+        const auto left = tab.leftBeside.find(item.file);
+        return left != tab.leftBeside.end() && left->second == ChangeTimeOf(item.file);
+    });
+    return made;
+}
+
 bool offerEdits(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
     if (!TakesBack(tab)) return offerElsewhere(document, tab, when);
     const auto reason =
@@ -215,7 +226,7 @@ bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhe
     if (!offerEdits(document, tab, when, operation)) return false;
     if (when != WriteBackWhen::GivingAway) return true;
     // A price list that was saved in another format holds the new prices, and the entry the old ones.
-    std::vector<OpenedItem> made = MadeBeside(document, tab);
+    std::vector<OpenedItem> made = missingBeside(document, tab);
     return OfferMade(document, tab, made, operation);
 }
 
@@ -269,7 +280,7 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
         if (document.findTab(inner) && !WriteBackOpenedItems(document, *inner, when)) return false;
     }
     if (!document.findTab(asked)) return false;  // closed meanwhile
-    const bool lacksOthers = when == WriteBackWhen::GivingAway && !MadeBeside(document, tab).empty();
+    const bool lacksOthers = when == WriteBackWhen::GivingAway && !missingBeside(document, tab).empty();
     if (toOffer(tab, when).empty() && !lacksOthers) return true;
     document.followExchanged();
     RunningOperation running(document, OperationKind::WriteBack);

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <set>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "common/archives/bytes.h"
@@ -74,7 +75,7 @@ bool ZipDirectory::read(const Cancelled& cancelled) {
 }
 
 // Behind a damaged header of the directory nobody finds the next one. What the entries' own headers tell stands in for
-// it and all that follow, and for the one in front, which may be damaged in part.
+// it and all that follow, and for the one in front where that is damaged in part.
 void ZipDirectory::replaceDamaged(const Cancelled& cancelled) {
     if (m_lastDisk || m_shift || m_isInFront || m_cutNumbers) return;  // their places count otherwise
     ZipEntry entry;
@@ -84,16 +85,24 @@ void ZipDirectory::replaceDamaged(const Cancelled& cancelled) {
         last = header;
         ++found;
     }
-    if (rest.empty() || complete(found)) return;
+    if (rest.empty() || areAll(found)) return;
     const std::string others = ScanLocalHeaders(m_archive, cancelled);
     if (others.empty()) return;
     m_whole = false;
+    if (std::string_view behind = last; ParseCentralHeader(behind, entry) && hasOwnHeader(entry)) last = behind;
     m_memory.resize(m_memory.size() - last.size());
-    std::set<uint64_t> known;
-    for (rest = headers(); ParseCentralHeader(rest, entry);) known.insert(entry.headerAt);
+    std::unordered_set<uint64_t> places;
+    std::unordered_map<std::string, uint64_t> newest;
+    for (rest = headers(); ParseCentralHeader(rest, entry);) {
+        places.insert(entry.headerAt);
+        newest[std::string(entry.rawName)] = entry.headerAt;
+    }
     rest = others;
     for (std::string_view header = rest; ParseCentralHeader(rest, entry); header = rest) {
-        if (!known.contains(entry.headerAt)) m_memory += header.substr(0, header.size() - rest.size());
+        // Some writers leave the old version of a replaced entry in front of the new one.
+        const auto sameName = newest.find(std::string(entry.rawName));
+        const bool isOld = sameName != newest.end() && entry.headerAt < sameName->second;
+        if (!isOld && !places.contains(entry.headerAt)) m_memory += header.substr(0, header.size() - rest.size());
     }
 }
 
@@ -294,9 +303,12 @@ bool ZipDirectory::restoreNumbers() {
 bool ZipDirectory::countsFromFile() const {
     ZipEntry last;
     for (std::string_view rest = headers(); ParseCentralHeader(rest, last);) continue;
+    return hasOwnHeader(last) && (m_entries > 1 || endsAt(last, m_end));
+}
+
+bool ZipDirectory::hasOwnHeader(const ZipEntry& entry) const {
     ZipLocalHeader header;
-    if (!ReadZipLocalHeader(m_archive, last.headerAt, header) || header.record.name != last.rawName) return false;
-    return m_entries > 1 || endsAt(last, m_end);
+    return ReadZipLocalHeader(m_archive, entry.headerAt, header) && header.record.name == entry.rawName;
 }
 
 // Archives behind a program may count from the file's start or from their own: the first entry tells. False: this is

@@ -74,16 +74,18 @@ public:
     bool precedesAnother() const;
     const std::string& comment() const { return m_remark; }
     // Whether so many entries are all there are and no damage was seen. Some writers keep only 16 bits of the number.
-    bool complete(uint64_t found) const { return m_whole && (found == m_entries || found % 65536 == m_entries); }
+    bool complete(uint64_t found) const { return m_whole && areAll(found); }
 
 private:
     struct EndRecord;
+    bool areAll(uint64_t found) const { return found == m_entries || found % 65536 == m_entries; }
     bool isArchiveEnd(uint64_t place) const;  // whether an end record with its comment goes up to there
     bool findEnd(const Cancelled& cancelled);
     void replaceDamaged(const Cancelled& cancelled);
     bool readEnd(uint64_t at, std::string_view record);
     bool findWithoutEnd(const Cancelled& cancelled);
     bool endsAt(const ZipEntry& entry, uint64_t place) const;
+    bool hasOwnHeader(const ZipEntry& entry) const;  // whether one of that name stands at its place
     bool countsFromFile() const;
     bool readZip64(uint64_t at, EndRecord& record) const;
     bool hasMark(uint64_t at, uint32_t mark) const;

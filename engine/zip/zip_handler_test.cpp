@@ -343,6 +343,23 @@ TEST_F(Zip, FindsTheDirectoryWhereverItStands) {
     EXPECT_EQ(result.failures.size(), 1u);
 }
 
+TEST_F(Zip, WhatADamagedDirectoryNamesStaysAsItIs) {
+    // Some writers leave replaced entries in front.
+    const std::string old = makeZip({{"a", "old"}}).local;
+    const MadeZip plain = makeZip({{.name = "a", .contents = "1", .external = 0100755u << 16}, {"b", "2"}}, {}, old);
+    std::string hit = plain.central;
+    hit[hit.rfind("PK")] = 'x';
+    const std::string signature("PK\5\5\3\0own", 9);  // which some don't count as a part of the directory
+    for (const std::string& central : {hit, plain.central + signature}) {
+        write(plain.local + central + plain.end);
+        const std::vector<Listed> listed = list(ArcDamaged);
+        ASSERT_EQ(listed.size(), 2u);
+        EXPECT_EQ(listed[0].facts.mode, 0100755u) << "only the directory tells it";
+        EXPECT_EQ(run('x'), ArcDamaged);
+        EXPECT_EQ(read(out / "a") + read(out / "b"), "12");
+    }
+}
+
 TEST_F(Zip, EntriesMayFollowTheirDirectory) {
     const std::vector<MadeEntry> entries = {{"a", "1"}, {"b", std::string(5000, 'x'), 8}};
     const MadeZip plain = makeZip(entries);
