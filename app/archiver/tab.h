@@ -81,6 +81,8 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     std::map<std::string, FileTime> leftBeside;
     std::string workFolder;     // what other programs get; CloseOpenedFolder ends it
     bool officeWarned = false;  // the user knows that a changed document may stop being one
+    // What the user said when he last brought readable entries into this archive, which is encrypted in part.
+    std::optional<bool> newStayReadable;
     // The disk is being asked about the archive's file, which a dead network folder never answers.
     enum class FileLook { None, Running, RunningAndWantedAgain } fileLook = FileLook::None;
 

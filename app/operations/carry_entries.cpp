@@ -33,6 +33,7 @@
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
+#include "common/settings/profile.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
 
@@ -94,6 +95,8 @@ public:
         return stored.done();
     }
 
+    void leaveReadable() { m_staysReadable = true; }
+
     // Once both archives have been listed again.
     void takeCopiesAlong(TabData& from) const {
         if (!m_places.empty()) FollowMovedEntries(from, m_entries, m_target, m_carried.names(), m_places);
@@ -143,6 +146,7 @@ private:
 
     StoredFiles store() {
         m_running.password.reset();  // the source's
+        if (m_staysReadable) m_running.password = "";
         if (m_staysEncrypted) {
             m_running.password = ArcPasswords().FindArcPassword(m_keeper->path);
             if (m_carried.hadSeveralPasswords()) TellOfCommonPassword(m_running, QApplication::activeWindow());
@@ -212,7 +216,7 @@ private:
     RunningOperation& m_running;
     CarriedFiles m_carried{m_transfer, m_source, m_entries, m_running};
     std::optional<ArcFile> m_keeper;
-    bool m_staysEncrypted = false;
+    bool m_staysEncrypted = false, m_staysReadable = false;
     std::vector<std::string> m_places;  // in the target, for each name
 };
 
@@ -232,6 +236,36 @@ std::shared_ptr<const ArcEntryMap> listSource(CKAVORODoc& document, ArcFile& sou
     return entries;
 }
 
+enum class Consent { None, Given, StayReadable };
+
+// Readable entries could get the password of an archive that is encrypted in part, or stay as they are. That password
+// may be somebody else's who packed the others, so the user is asked even about pasted ones, once for each tab. Copies
+// beside their originals are as these.
+Consent askBefore(const CKAVORODoc& document, QWidget* owner, const Transfer& transfer, const ArcFile& source,
+                  const ArcEntryMap& entries, bool asks) {
+    TabData& tab = *transfer.target.tab;
+    const bool isInPart = !tab.isFree() && IsEncryptedInPart(tab);
+    const bool areSecret =
+        (asks || isInPart) && !tab.isFree() && KeeperOf(document, source, entries, transfer.entries, tab).has_value();
+    const bool mayBeEither = isInPart && !areSecret && !IsSameFile(source.path, tab.path);
+    if (!asks && (!mayBeEither || tab.newStayReadable || GetProfileInt({"Option", "CompressMsg"}))) {
+        const bool stayReadable = mayBeEither ? tab.newStayReadable.value_or(false) : isInPart && !areSecret;
+        return stayReadable ? Consent::StayReadable : Consent::Given;
+    }
+    const Str text = !asks           ? Str::AddClipboardFilesQuestion
+                     : transfer.move ? Str::FilesWillBeMovedToDropTarget
+                                     : Str::FilesWillBeCopiedToDropTarget;
+    QString question = NamedQuestion(GetText(text), transfer.entries, document, tab, transfer.target.folder);
+    // The archive will want a password that nobody has given it.
+    if (areSecret && canEncrypt(TypeForPasswords(tab)) && RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == 0)
+        question += samePasswordNote;
+    if (mayBeEither) question += Tr(Str::NoteAddedFilesEncrypted);
+    const int answer = AppMessageBox(question, (mayBeEither ? Box::YesNoCancel : Box::OkCancel) | Box::Question, owner);
+    if (answer != Button::Ok && answer != Button::Yes && answer != Button::No) return Consent::None;
+    if (mayBeEither) tab.newStayReadable = answer == Button::No;
+    return answer == Button::No ? Consent::StayReadable : Consent::Given;
+}
+
 }  // namespace
 
 bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer, bool asks) {
@@ -245,15 +279,8 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     if (!mayArrive(transfer, owner)) return false;
     if (transfer.move && !GetArc().MayChange(source, running)) return false;
     if (!tab.isFree() && !GetArc().MayChange(tab, running)) return false;
-    QString question =
-        NamedQuestion(GetText(transfer.move ? Str::FilesWillBeMovedToDropTarget : Str::FilesWillBeCopiedToDropTarget),
-                      transfer.entries, document, tab, transfer.target.folder);
-    // The archive will want a password that nobody has given it.
-    if (asks && !tab.isFree() && canEncrypt(TypeForPasswords(tab)) &&
-        KeeperOf(document, source, *entries, transfer.entries, tab) &&
-        RunOnWorker([&] { return GetArc().IsEncrypted(tab); }) == 0)
-        question += samePasswordNote;
-    if (asks && AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
+    const Consent consent = askBefore(document, owner, transfer, source, *entries, asks);
+    if (consent == Consent::None) return false;
     const ArcName& first = transfer.entries.front();
     const bool isOneFile = transfer.entries.size() == 1 && first.kind != ArcName::Tree;
     const std::string oneFile = isOneFile ? LastPart(first.path) : std::string();
@@ -262,6 +289,7 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     TabData* const open = document.findTab(transfer.archive);  // which is free when its last entry goes
     const std::weak_ptr<TabData> from = open ? open->weak_from_this() : std::weak_ptr<TabData>();
     Carrying carrying(document, transfer, source, *entries, running);
+    if (consent == Consent::StayReadable) carrying.leaveReadable();
     const bool done = carrying.run();
     running.changesArchive = true;
     running.finish();

@@ -865,6 +865,31 @@ TEST_F(Changes, ReadableEntriesGetNoPasswordWithTheEncryptedOnesBesideThem) {
     EXPECT_EQ(from.entries->size(), 0u) << "all have arrived";
 }
 
+// That password came with somebody else's entries, and who has thrown it away could not open his own any more.
+TEST_F(Changes, ReadableEntriesStaySoInAnArchiveThatIsEncryptedInPartWhenTheUserWantsThat) {
+    const std::string make = "zip ../mixed.zip readme && zip -P pass ../mixed.zip docs/a.txt";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
+    ArcPasswords().RememberArcPassword(folder / "mixed.zip", "pass");
+    WriteProfileInt({"Option", "CompressMsg"}, 0);
+    const TabData& from = open(makeArchive("a", zip));
+    const auto isEncrypted = [&](const TabData& tab, const char* path) {
+        return (*tab.entries)[tab.entries->find(path)].encryption != EncryptState::None;
+    };
+    for (const int answer : {Button::No, Button::Yes}) {
+        TabData& tab = open(folder / "mixed.zip");
+        const ScriptedUser user(std::deque<ScriptedUser::Answer>{{answer}});
+        EXPECT_TRUE(paste(from, {"readme"}, tab, "first", false));
+        EXPECT_TRUE(paste(from, {"readme"}, tab, "second", false));
+        EXPECT_EQ(user.said.size(), 1u) << "the answer holds for the tab";
+        EXPECT_EQ(isEncrypted(tab, "first/readme"), answer == Button::Yes);
+        EXPECT_EQ(isEncrypted(tab, "second/readme"), answer == Button::Yes);
+        EXPECT_TRUE(paste(tab, {"readme"}, tab, "", false));
+        EXPECT_FALSE(isEncrypted(tab, "readme (1)")) << "a copy is as its original";
+        ASSERT_TRUE(document.closeTab(tab));
+        std::system(("cd '" + folder.string() + "' && zip -qd mixed.zip 'first/*' 'second/*' 'readme (1)'").c_str());
+    }
+}
+
 // The next try would find a password in it, and the readable entries would get that.
 TEST_F(Changes, NothingStaysOfACopyWithoutItsReadableEntries) {
     const std::string own = write("in/own", std::string(100000, 'a'));

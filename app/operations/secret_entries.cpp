@@ -44,6 +44,19 @@ std::optional<ArcFile> KeeperOf(const CKAVORODoc& document, const ArcFile& sourc
     return keeper == around.end() ? source : *keeper;  // another window may have it
 }
 
+bool IsEncryptedInPart(const TabData& tab) {
+    constexpr int contentsOnly = 1;  // else the names, too, which stand for all
+    return RunOnWorker([&] {
+        const ArcEntryMap& entries = *tab.entries;
+        bool hasReadable = false, hasSecret = false;
+        for (uint32_t entry = 0; entry < entries.size(); ++entry) {
+            if (entries.isFolder(entry) || entries[entry].size == 0) continue;  // these tell nothing: 7z encrypts none
+            (entries[entry].encryption == EncryptState::None ? hasReadable : hasSecret) = true;
+        }
+        return hasReadable && hasSecret && GetArc().IsEncrypted(tab) == contentsOnly;
+    });
+}
+
 ArchiveTypeCode TypeForPasswords(const ArcFile& target) {
     return target.container == ArcFile::Office ? ArchiveTypeCode::Unknown : target.type;
 }

@@ -19,6 +19,9 @@ std::optional<ArcFile> KeeperOf(const CKAVORODoc& document, const ArcFile& sourc
 bool IsInSecret(const TabData& tab);
 bool IsInSecret(const CKAVORODoc& document, const ArcFile& archive);  // which may have no tab
 
+// Whether some entries of the tab's archive need a password and others don't: new ones could be either.
+bool IsEncryptedInPart(const TabData& tab);
+
 // That of an archive as far as it can hold encrypted entries: a password would leave nothing of an Office document that
 // its program can open.
 ArchiveTypeCode TypeForPasswords(const ArcFile& target);
