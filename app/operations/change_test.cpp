@@ -917,6 +917,22 @@ TEST_F(Changes, NothingStaysOfACopyWithoutItsReadableEntries) {
     DeleteProfileValue({"Zip32", "ZipCompressLevel"});
 }
 
+TEST_F(Changes, ReadableAndEncryptedEntriesFindRoomWhereOneOfThemWould) {
+    const std::string disk = "'" + (folder / "disk").string() + "'";
+    fs::create_directory(folder / "disk");
+    if (std::system(("mount -t tmpfs -o size=1m none " + disk).c_str()) != 0) GTEST_SKIP() << "only root can mount one";
+    ASSERT_EQ(std::system(("cd " + disk + " && head -c 400000 /dev/urandom | zip -q a.zip -").c_str()), 0);
+    ArcOperation operation;
+    operation.choices.encrypt = true;
+    operation.password = "pass";
+    const ArcFile archive{.path = folder / "disk/a.zip", .type = ArchiveTypeCode::Zip};
+    const std::string own = write("in/own", "text");
+    const ScriptedUser user;
+    EXPECT_TRUE(StoreSecretFiles(archive, {folder / "in/readme", own}, {own}, {}, operation).done());
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder / "disk"), {}), 1) << "nothing else is left there";
+    EXPECT_EQ(std::system(("umount " + disk).c_str()), 0);
+}
+
 TEST_F(Changes, ANewArchiveThatCannotBeFinishedStaysWithWhatOthersHaveAdded) {
     const std::string own = write("in/own", std::string(100000, 'a')), other = write("other", "text");
     WriteProfileInt({"Zip32", "ZipCompressLevel"}, 0);

@@ -62,8 +62,7 @@ public:
         m_isKept = m_isThere && !reason;
     }
     ~ArchiveBefore() {
-        std::error_code ignored;
-        if (m_isKept) fs::remove(m_kept, ignored);
+        if (m_isKept) RunOnWorker([this] { giveUp(); });  // a large file may take a while to go
     }
     ArchiveBefore(const ArchiveBefore&) = delete;
     ArchiveBefore& operator=(const ArchiveBefore&) = delete;
@@ -75,7 +74,22 @@ public:
         return m_isKept && !reason;
     }
 
+    // The second command writes the archive anew, with these files. Where there is no room for that beside both of its
+    // states, the older one goes. Otherwise no copy would ever get through.
+    void leaveRoomFor(const std::unordered_set<std::string>& files) {
+        uint64_t needed = fileStamp(m_archive).size;
+        for (const std::string& file : files) needed += fileStamp(file).size;
+        std::error_code unknown;
+        const fs::space_info disk = fs::space(m_archive, unknown);
+        if (!unknown && disk.capacity > 0 && disk.available < needed) giveUp();
+    }
+
 private:
+    void giveUp() {
+        std::error_code ignored;
+        if (std::exchange(m_isKept, false)) fs::remove(m_kept, ignored);
+    }
+
     const fs::path m_archive;
     const bool m_isThere;
     const fs::path m_kept;
@@ -114,7 +128,7 @@ StoredFiles StoreSecretFiles(const ArcFile& archive, const std::vector<std::stri
     const bool isOnePiece = IsBuiltAsSfx(operation.choices) || archive.type == ArchiveTypeCode::Dgca;
     if (open.names.empty() || secret.names.empty() || isOnePiece)
         return StoreSources(archive, std::move(all), folder, operation);
-    const auto before = RunOnWorker([&] { return std::make_unique<const ArchiveBefore>(archive.path); });
+    const auto before = RunOnWorker([&] { return std::make_unique<ArchiveBefore>(archive.path); });
     StoredFiles stored = StoreSources(archive, std::move(secret), folder, operation);
     if (stored.isThrough()) {
         ArcFile now = archive;  // which is there, and has a password
@@ -122,6 +136,7 @@ StoredFiles StoreSecretFiles(const ArcFile& archive, const std::vector<std::stri
         now.stamp = {};
         constexpr int namesToo = 2;  // nothing goes in there without it
         const bool needsPassword = RunOnWorker([&] { return GetArc().IsEncrypted(now); }) == namesToo;
+        RunOnWorker([&] { before->leaveRoomFor(readable); });
         const std::optional<std::string> password = operation.password;
         if (!needsPassword) operation.password = "";
         const StoredFiles others = StoreSources(now, std::move(open), folder, operation);
