@@ -21,6 +21,7 @@
 #include "common/files/move_file.h"
 #include "common/files/safe_file.h"
 #include "common/files/times.h"
+#include "common/files/trash.h"
 #include "common/files/work_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/session_bus.h"
@@ -351,18 +352,6 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
     run.result.done = !run.result.cancelled && run.result.failures.empty();
     run.result.isWhole = run.result.done && complete;
     return run.result;
-}
-
-// The desktop's trash keeps a note of each item, beside the folder that holds them. It is called "Trash", ".Trash" or
-// ".Trash-1000". Elsewhere no disk is asked: menus need this, too, and a share may not answer.
-bool LiesInTrash(const fs::path& item) {
-    if (item.native().find("Trash") == std::string::npos) return false;
-    for (fs::path thrown = item; thrown.has_relative_path(); thrown = thrown.parent_path()) {
-        const fs::path items = thrown.parent_path();
-        const std::string note = thrown.filename().string() + ".trashinfo";
-        if (items.filename() == "files" && IsThere(items.parent_path() / "info" / note)) return true;
-    }
-    return false;
 }
 
 std::string CopyToTempFile(const std::string& first, const std::string& second, std::error_code& reason) {

@@ -67,8 +67,5 @@ struct FileJobResult {
 FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string>& sources, const std::string& target,
                                    FileJob job, const FileJobOptions& options = {});
 
-// Whether it is in the desktop's trash, also within a folder there.
-bool LiesInTrash(const std::filesystem::path& item);
-
 // A new private file that holds both, one behind the other. Empty, and the reason, when that failed.
 std::string CopyToTempFile(const std::string& first, const std::string& second, std::error_code& reason);

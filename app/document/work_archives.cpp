@@ -5,7 +5,6 @@
 #include <iterator>
 
 #include "app/archiver/may_change.h"
-#include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
 #include "app/document/document.h"
 #include "common/archives/volumes.h"
@@ -13,6 +12,7 @@
 #include "common/files/laid_folder.h"
 #include "common/files/lent_file.h"
 #include "common/files/move_file.h"
+#include "common/files/trash.h"
 #include "common/files/work_folders.h"
 #include "common/look/look.h"
 #include "common/settings/profile.h"

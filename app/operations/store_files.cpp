@@ -26,6 +26,7 @@
 #include "common/files/safe_file.h"
 #include "common/files/sqlite_files.h"
 #include "common/files/times.h"
+#include "common/files/trash.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"

@@ -15,6 +15,7 @@
 #include "common/base/places.h"
 #include "common/files/lent_file.h"
 #include "common/files/safe_file.h"
+#include "common/files/trash.h"
 #include "common/text/names.h"
 
 namespace fs = std::filesystem;
@@ -232,7 +233,7 @@ Access CheckFileWritable(const std::string& archive, std::error_code& reason) {
         return Access::Unreadable;
     }
     const fs::path folder = path.has_parent_path() ? path.parent_path() : fs::path(".");
-    if (IsLentFile(path) || isKeptForOwner(path, folder)) {
+    if (IsLentFile(path) || LiesInTrash(path) || isKeptForOwner(path, folder)) {
         reason = std::make_error_code(std::errc::operation_not_permitted);
         return Access::ReadOnly;
     }

@@ -45,5 +45,5 @@ std::optional<std::filesystem::path> ResolveLinkTarget(const std::filesystem::pa
 enum class Access { Changeable, ReadOnly, Unreadable };
 // Changing an archive means replacing it, so its folder must be writable too, and without the sticky bit when the
 // archive is somebody else's. A missing file and an FTP address can be changed; what a browser or mail program lent
-// cannot, since it is soon deleted.
+// cannot, nor what lies in the trash, since it is soon deleted.
 Access CheckFileWritable(const std::string& archive, std::error_code& reason);

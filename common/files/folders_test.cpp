@@ -109,6 +109,14 @@ TEST(Folders, WhatMayBeChanged) {
         EXPECT_TRUE(reason);
         fs::remove_all(lent);
     }
+    for (const char* part : {"Trash/files/forms", "Trash/info", "talks/Trash/files"})
+        fs::create_directories(folder / part);
+    for (const char* file : {"Trash/files/forms/a.zip", "Trash/info/forms.trashinfo", "talks/Trash/files/a.zip"})
+        std::ofstream(folder / file) << "x";
+    EXPECT_EQ(CheckFileWritable(folder / "Trash/files/forms/a.zip", reason), Access::ReadOnly);
+    EXPECT_TRUE(reason);
+    // Without notes it is a folder like any other.
+    EXPECT_EQ(CheckFileWritable(folder / "talks/Trash/files/a.zip", reason), Access::Changeable);
     const pid_t stranger = fork();  // root may write everywhere
     if (stranger == 0) {
         if (getuid() == 0 && setuid(65534) != 0) _exit(2);
