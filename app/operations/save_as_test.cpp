@@ -490,6 +490,17 @@ TEST_F(SavingAs, ALaterEditThatStaysOutOfTheNewArchiveIsOfferedToTheOlderOne) {
     EXPECT_TRUE(holds("a.zip", "later"));
 }
 
+// He has opened it a second time from there, and edited that, too.
+TEST_F(SavingAs, AnEditForWhichTheOlderArchiveHasANewerTextCanBeSavedElsewhere) {
+    editAfterSaveAs();
+    ASSERT_TRUE(run("echo newer > doc && zip -q a.zip doc"));
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}, {Button::Yes}, {Button::No}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_EQ(user.said.size(), 3U);
+    EXPECT_TRUE(user.said.back().contains("別のフォルダに保存しますか？")) << user.said.back().toStdString();
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip doc)\" = newer"));
+}
+
 // As when it lies on a disk at work, and he goes on at home.
 TEST_F(SavingAs, AnOlderArchiveWhoseDiskIsGoneHoldsUpNobody) {
     editAfterSaveAs();
