@@ -126,7 +126,8 @@ std::optional<int> askAboutOlder(const TabData& tab, OpenedItem& item, ArcOperat
     if (operation.cancel) return Button::Cancel;  // as when the window is closed meanwhile: no answer about the edit
     // Who does not know its password goes on with his other edits.
     operation.result = {};
-    if (code != ArcDone || older.entries->findNamed(copy.name()) == ArcEntryMap::None) return std::nullopt;
+    // If it has another text by now, the edit can be saved elsewhere.
+    if (code != ArcDone || older.entries->find(copy.entry) == ArcEntryMap::None) return std::nullopt;
     // It follows a question about the other archive, and must not look like the same one.
     const QString question = ToQString("'" + copy.entry + "' の変更を、元の書庫に保存しますか？\n");
     const int answer = AskAboutEdits(question, {&copy}, StaysOut, "\n元の書庫: " + ToQString(older.path));
