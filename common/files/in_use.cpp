@@ -4,14 +4,19 @@
 #include <linux/magic.h>
 #include <poll.h>
 #include <sys/inotify.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <cstdio>
 #include <cstring>
 #include <map>
+#include <sstream>
+#include <utility>
 
 #include "common/base/descriptor.h"
 #include "common/base/places.h"
@@ -37,11 +42,39 @@ std::vector<fs::path> entriesOf(const fs::path& folder) {
     return entries;
 }
 
-bool isUsing(const fs::path& process, const std::string& mark) {
+using FileNumber = std::pair<unsigned long, unsigned long>;  // its inode and its disk, as the kernel lists watches
+
+std::set<FileNumber> filesBelow(const fs::path& folder) {
+    std::set<FileNumber> files;
+    std::error_code reason;
+    for (fs::recursive_directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
+        struct stat status {};
+        if (lstat(at->path().c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
+        files.emplace(status.st_ino, static_cast<unsigned long>(major(status.st_dev)) << 20 | minor(status.st_dev));
+    }
+    return files;
+}
+
+bool watchesOneOf(const std::set<FileNumber>& files, const fs::path& watcher) {
+    std::istringstream lines(ReadWhatIsThere(watcher));
+    for (std::string line; std::getline(lines, line);) {
+        FileNumber file;
+        if (sscanf(line.c_str(), "inotify wd:%*x ino:%lx sdev:%lx", &file.first, &file.second) == 2 &&
+            files.contains(file)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+bool isUsing(const fs::path& process, const std::string& mark, const std::set<FileNumber>& files) {
     const auto leadsThere = [&](const fs::path& link) { return targetOf(link).find(mark) != std::string::npos; };
     if (ReadWhatIsThere(process / "cmdline").find(mark) != std::string::npos) return true;
     if (leadsThere(process / "cwd") || leadsThere(process / "exe")) return true;
-    return std::ranges::any_of(entriesOf(process / "fd"), leadsThere);
+    return std::ranges::any_of(entriesOf(process / "fd"), [&](const fs::path& link) {
+        if (targetOf(link) == "anon_inode:inotify/") return watchesOneOf(files, process / "fdinfo" / link.filename());
+        return leadsThere(link);
+    });
 }
 
 std::vector<fs::path> withFoldersBelow(const fs::path& folder) {
@@ -115,11 +148,12 @@ std::set<std::string> ProgramsUsing(const fs::path& workFolder) {
     // The name of a run is unique, while the path before it may be written in several ways, as in a URL.
     const fs::path all = UserFolder(UserPlace::Cache) / "work";
     const std::string mark = "/" + workFolder.lexically_relative(all).native() + "/";
+    const std::set<FileNumber> files = filesBelow(workFolder);
     std::set<std::string> names;
     for (const fs::path& process : entriesOf("/proc")) {
         const std::string number = process.filename();
         if (number.find_first_not_of("0123456789") != number.npos || number == std::to_string(getpid())) continue;
-        if (!isUsing(process, mark)) continue;
+        if (!isUsing(process, mark, files)) continue;
         std::string name = ReadWhatIsThere(process / "comm");
         if (name.ends_with('\n')) name.pop_back();
         names.insert(name);

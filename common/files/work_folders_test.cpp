@@ -9,6 +9,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/magic.h>
+#include <sys/inotify.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/vfs.h>
@@ -26,6 +27,7 @@
 #include "common/base/descriptor.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
+#include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/previews.h"
 #include "common/files/run_folders.h"
@@ -210,6 +212,23 @@ TEST(WorkFolders, AnEditIsRescuedWhileItsProgramKeepsTheFileOpen) {
     EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "once is enough";
     file.close();
     fs::remove_all(workPlace());
+}
+
+// Editors with several tabs have neither the file open nor its name in their command line.
+TEST(WorkFolders, AFileIsInUseWhileAnEditorWatchesIt) {
+    std::error_code reason;
+    const LaidFolder laid = layFiles(CreateTempWorkFolder("opened", reason));
+    const Descriptor watcher(inotify_init1(IN_CLOEXEC));
+    const int tab = inotify_add_watch(watcher.get(), (laid.path / "sub/edited.txt").c_str(), IN_MODIFY);
+    ASSERT_GE(tab, 0);
+    const pid_t editor = fork();
+    while (editor == 0) pause();
+    EXPECT_EQ(ProgramsUsing(laid.path).size(), 1u);
+    inotify_rm_watch(watcher.get(), tab);  // the editor shares the watcher
+    EXPECT_TRUE(ProgramsUsing(laid.path).empty()) << "it has closed the tab";
+    kill(editor, SIGKILL);
+    waitpid(editor, nullptr, 0);
+    RemoveOwnWorkFolders();
 }
 
 TEST(WorkFolders, AnotherMachineLooksAfterItsOwn) {
