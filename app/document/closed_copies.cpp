@@ -31,16 +31,6 @@ bool isGone(const std::string& archive) {
     return LookUpAtOnce([archive] { return !IsThere(archive); }).value_or(false);
 }
 
-// Whether the copy was the same for both archives when the user was last done with it. Else the older one has another
-// text, which an edit of this one would replace.
-bool isCopyOfOlder(const OpenedItem& item, const TabData& older) {
-    if (!item.older || item.older->archive.path != older.path) return false;
-    const OpenedItem& copy = item.older->item;
-    const bool isSame = copy.stamp.size == item.stamp.size && copy.stamp.writeTime == item.stamp.writeTime;
-    return isSame && IsThere(item.file) &&
-           std::ranges::find(older.openedItems, copy.entry, &OpenedItem::entry) == older.openedItems.end();
-}
-
 }  // namespace
 
 std::set<std::string> ClosedCopies::Left::folders() const {
@@ -65,7 +55,6 @@ void ClosedCopies::leave(TabData& tab, const std::string& placeInside) {
     if (left.archive.empty() || (left.folder.empty() && std::ranges::none_of(left.items, isLeft))) return;
     NameMovedCopies(left.items, left.folder, left.archive);
     left.file = lastStateOf(tab);
-    left.shown = tab;
     m_left.push_back(std::move(left));
 }
 
@@ -93,22 +82,6 @@ void ClosedCopies::takeBack(TabData& tab, const std::string& placeInside) {
     takeBack(twin);
     if (tab.workFolder.empty()) tab.workFolder = std::move(twin.workFolder);
     std::ranges::move(twin.openedItems, std::back_inserter(tab.openedItems));
-}
-
-void ClosedCopies::giveBackToOlder(TabData& tab) {
-    for (Left& left : m_left) {
-        const auto stays = [&](const OpenedItem& item) { return !isCopyOfOlder(item, tab); };
-        const auto first = std::stable_partition(left.items.begin(), left.items.end(), stays);
-        for (auto item = first; item != left.items.end(); ++item) {
-            OpenedItem copy = std::exchange(item->older, nullptr)->item;
-            AdoptOpenedFolder(LaidFolder::around(copy.file).path.parent_path());
-            NameEntryOf(copy.file, LastPart(copy.entry), tab.path);
-            // What he does not want here may have been meant for the other one after all.
-            copy.older = std::make_shared<OlderCopy>(OlderCopy{left.shown, std::move(*item)});
-            tab.openedItems.push_back(std::move(copy));
-        }
-        left.items.erase(first, left.items.end());
-    }
 }
 
 void ClosedCopies::followOuter(const std::string& before, const std::string& now) {

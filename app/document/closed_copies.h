@@ -16,9 +16,6 @@ public:
     void leave(TabData& tab, const std::string& placeInside = {});
     // The tab shows another archive now, which may have been closed before. It may have had another name then.
     void takeBack(TabData& tab, const std::string& placeInside = {});
-    // The same for an archive that was saved under another name, when the new one is closed: who has made that for
-    // others goes on with his own text. What an edit has changed in the new one alone stays with that.
-    void giveBackToOlder(TabData& tab);
     // The archive that was shown as `before` is now shown as `now`, as after "save as". Those from inside it follow.
     void followOuter(const std::string& before, const std::string& now);
     // Another window goes on with the tab's archive, and offers what is edited in these copies.
@@ -36,7 +33,6 @@ private:
         std::string archive, placeInside, folder;
         std::vector<OpenedItem> items;
         FileStamp file = {};                    // the archive's, by which it is known again under another name
-        ArcFile shown = {};                     // the archive as it was in its tab
         std::set<std::string> folders() const;  // of all of them
     };
     std::vector<Left> m_left;

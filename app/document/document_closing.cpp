@@ -180,11 +180,6 @@ void CKAVORODoc::leaveCopies(TabData& closed) {
     const std::string folder = closed.workFolder;
     m_closedCopies.leave(closed, PlaceInside(*this, closed));
     holdCopies(folder);
-    if (m_askingToClose) return;  // nobody goes on in the others
-    for (const auto& tab : m_tabs) {
-        const bool isAtWork = m_operation && m_operation->tab == tab.get();  // perhaps with its copies
-        if (tab.get() != &closed && !isAtWork) m_closedCopies.giveBackToOlder(*tab);
-    }
 }
 
 void CKAVORODoc::holdCopies(const std::string& folder) const {

@@ -215,7 +215,6 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     static_cast<ArcFile&>(tab) = std::move(file);
     if (replaces) {
         m_closedCopies.takeBack(tab, PlaceInside(*this, tab));
-        m_closedCopies.giveBackToOlder(tab);
         if (!tab.isSite()) followNames(tab.openedItems, *entries);
         // The copy keeps the name that its entry had when it was made.
         if (ParentTab(*this, tab)) tab.title = LastPart(ShownPath(*this, tab));

@@ -353,13 +353,12 @@ TEST_F(SavingAs, WhatIsSavedBesideAnEntryThatTheNewArchiveHasLostGoesIntoThatArc
 
 TEST_F(SavingAs, AnEditThatComesTooLateIsRescuedUnderTheNewName) {
     for (const bool isRenamedWhileClosed : {false, true}) {
-        const std::string old = isRenamedWhileClosed ? "renamed.zip" : "saved.zip";
-        ASSERT_TRUE(run("echo text > doc && zip -q " + old + " doc"));
-        ASSERT_TRUE(document.openArchive(folder / old));
+        ASSERT_TRUE(run("echo text > doc && zip -q old.zip doc"));
+        ASSERT_TRUE(document.openArchive(folder / "old.zip"));
         const std::string copy = OpenedCopies(document, {tab().entries->find("doc")}).at(0);
         LaidFolder::around(copy).lend();  // as to an editor
         if (isRenamedWhileClosed) {
-            ASSERT_TRUE(document.closeTab(tab()) && run("mv " + old + " new.zip"));
+            ASSERT_TRUE(document.closeTab(tab()) && run("mv old.zip new.zip"));
             ASSERT_TRUE(document.openArchive(folder / "new.zip"));
         } else {
             saveAs("LZH");
@@ -502,46 +501,28 @@ TEST_F(SavingAs, AnEditForWhichTheOlderArchiveHasANewerTextCanBeSavedElsewhere) 
     EXPECT_TRUE(run("test \"$(unzip -p a.zip doc)\" = newer"));
 }
 
-// He closes the version for the others, and his own archive is open again before or after that.
-TEST_F(SavingAs, WhenTheNewArchiveIsClosedLaterEditsGoIntoTheOlderOne) {
-    for (const bool isOpenBefore : {true, false}) {
-        ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
-        TabData& made = document.addTab();
-        ASSERT_TRUE(document.openArchive(folder / "a.zip", made));
-        document.selectTab(made);
-        const std::string copy = OpenedCopies(document, {0}).at(0);
-        LaidFolder::around(copy).lend();  // as to an editor
-        saveAs("現在の形式");
-        const std::string others = made.path;
-        TabData& own = document.addTab();
-        if (isOpenBefore) ASSERT_TRUE(document.openArchive(folder / "a.zip", own));
-        ASSERT_TRUE(document.closeTab(made));
-        std::ofstream(copy) << "mine";
-        if (!isOpenBefore) ASSERT_TRUE(document.openArchive(folder / "a.zip", own));
-        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}, {Button::No}, {Button::Yes}});
-        EXPECT_TRUE(WriteBackOpenedItems(document, own));
-        EXPECT_TRUE(run("test \"$(unzip -p a.zip doc)\" = mine && test \"$(unzip -p '" + others + "' doc)\" = old"));
-        std::ofstream(copy) << "theirs";  // he remembers that one, too
-        EXPECT_TRUE(WriteBackOpenedItems(document, own));
-        EXPECT_TRUE(run("test \"$(unzip -p a.zip doc)\" = mine && test \"$(unzip -p '" + others + "' doc)\" = theirs"));
-        EXPECT_EQ(user.said.size(), 3U);
-        ASSERT_TRUE(document.closeTab(own) && run("rm a.zip '" + others + "'"));
-    }
-}
-
-TEST_F(SavingAs, ATextThatWasEditedForTheNewArchiveNeverReplacesThatOfTheOlderOne) {
-    editAfterSaveAs();
-    const std::string copy = tab().openedItems.at(0).file;
-    LaidFolder::around(copy).lend();
-    TabData& made = tab();
-    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-    ASSERT_TRUE(WriteBackOpenedItems(document, made));
-    TabData& own = document.addTab();
-    ASSERT_TRUE(document.openArchive(folder / "a.zip", own) && document.closeTab(made));
-    std::ofstream(copy) << "edited once more";
-    EXPECT_FALSE(AwaitsWriteBack(document, own));
-    document.selectTab(own);
-    EXPECT_NE(OpenedCopies(document, {0}).at(0), copy);
+// He has made this month's archive of the last one's, and looks something up in that. What he has open is for the new
+// one, also after that was closed for a while.
+TEST_F(SavingAs, ANewArchiveThatIsOpenedAgainGetsLaterEditsWhileTheOlderOneIsOpen) {
+    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    LaidFolder::around(copy).lend();  // as to an editor
+    saveAs("現在の形式");
+    const std::string made = tab().path;
+    ASSERT_TRUE(document.closeTab(tab()));
+    TabData& older = document.addTab();
+    ASSERT_TRUE(document.openArchive(folder / "a.zip", older));
+    std::ofstream(copy) << "edited";
+    std::ofstream(copy + ".pdf") << "exported";
+    EXPECT_FALSE(AwaitsWriteBack(document, older));
+    TabData& again = document.addTab();
+    ASSERT_TRUE(document.openArchive(made, again));
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, again, WriteBackWhen::GivingAway));
+    EXPECT_EQ(user.said.size(), 2U);
+    EXPECT_TRUE(run("test \"$(unzip -p '" + made + "' doc)\" = edited && unzip -l '" + made + "' doc.pdf >/dev/null"));
+    EXPECT_TRUE(document.closeTab(older) && run("test \"$(unzip -p a.zip)\" = old"));
 }
 
 // As when it lies on a disk at work, and he goes on at home.
