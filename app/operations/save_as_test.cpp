@@ -21,6 +21,7 @@
 #include "app/core/look_up.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/operations/create_sfx.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
@@ -686,6 +687,19 @@ TEST_F(SavingAs, ANoAboutWhatWasSavedBesideHoldsForAllWhoGetTheArchive) {
     std::ofstream(copy + ".pdf") << "for all";
     EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
     EXPECT_TRUE(run("test \"$(unzip -Z1 a.zip | xargs)\" = 'doc doc.pdf'"));
+}
+
+TEST_F(SavingAs, ASelfExtractorGetsWhatWaitsInAnArchiveInside) {
+    ASSERT_TRUE(run("echo old > doc && zip -q inner.zip doc && 7z a -bd a.7z inner.zip >/dev/null && rm inner.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.7z"));
+    TabData& outer = tab();
+    showInnerArchive();
+    std::ofstream(OpenedCopies(document, {0}).at(0)) << "edited";
+    document.selectTab(outer);
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    CreateSfxOfArchive(document, nullptr);
+    EXPECT_EQ(user.said.size(), 3U) << "the last one is the place for the program";
+    EXPECT_TRUE(run("7z x -bd a.7z >/dev/null && test \"$(unzip -p inner.zip doc)\" = edited"));
 }
 
 TEST_F(SavingAs, AnArchiveThatTakesNoEditsIsGivenAwayWithoutAnotherQuestion) {
