@@ -545,6 +545,20 @@ TEST_F(SavingAs, ATextThatWasEditedForTheNewArchiveNeverReplacesThatOfTheOlderOn
     EXPECT_NE(OpenedCopies(document, {0}).at(0), copy);
 }
 
+TEST_F(SavingAs, ManyLaterEditsThatStayOutOfTheNewArchiveAreOfferedToTheOlderOneTogether) {
+    ASSERT_TRUE(run("for name in 1 2 3 4 5 6; do printf old > $name; done && zip -q a.zip [1-6]"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::vector<std::string> copies = OpenedCopies(document, {0, 1, 2, 3, 4, 5});
+    saveAs("現在の形式");
+    for (const std::string& copy : copies) std::ofstream(copy) << "new";
+    const ScriptedUser user({{Button::No}, {Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_EQ(user.said.size(), 2U);
+    EXPECT_FALSE(AwaitsWriteBack(document, tab()));
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = newnewnewnewnewnew"));
+    EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = oldoldoldoldoldold"));
+}
+
 // As when it lies on a disk at work, and he goes on at home.
 TEST_F(SavingAs, AnOlderArchiveWhoseDiskIsGoneHoldsUpNobody) {
     editAfterSaveAs();
