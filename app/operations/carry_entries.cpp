@@ -247,7 +247,8 @@ Consent askBefore(const CKAVORODoc& document, QWidget* owner, const Transfer& tr
     const bool isInPart = !tab.isFree() && IsEncryptedInPart(tab);
     const bool areSecret =
         (asks || isInPart) && !tab.isFree() && KeeperOf(document, source, entries, transfer.entries, tab).has_value();
-    const bool mayBeEither = isInPart && !areSecret && !IsSameFile(source.path, tab.path);
+    const bool areOwn = IsSameFile(source.path, tab.path);
+    const bool mayBeEither = isInPart && !areSecret && !areOwn;
     if (!asks && (!mayBeEither || tab.newStayReadable || GetProfileInt({"Option", "CompressMsg"}))) {
         const bool stayReadable = mayBeEither ? tab.newStayReadable.value_or(false) : isInPart && !areSecret;
         return stayReadable ? Consent::StayReadable : Consent::Given;
@@ -263,7 +264,8 @@ Consent askBefore(const CKAVORODoc& document, QWidget* owner, const Transfer& tr
     const int answer = AppMessageBox(question, (mayBeEither ? Box::YesNoCancel : Box::OkCancel) | Box::Question, owner);
     if (answer != Button::Ok && answer != Button::Yes && answer != Button::No) return Consent::None;
     if (mayBeEither) tab.newStayReadable = answer == Button::No;
-    return answer == Button::No ? Consent::StayReadable : Consent::Given;
+    const bool areAsOriginals = isInPart && !areSecret && areOwn;
+    return answer == Button::No || areAsOriginals ? Consent::StayReadable : Consent::Given;
 }
 
 }  // namespace

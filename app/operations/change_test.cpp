@@ -890,6 +890,18 @@ TEST_F(Changes, ReadableEntriesStaySoInAnArchiveThatIsEncryptedInPartWhenTheUser
     }
 }
 
+TEST_F(Changes, ACopyDraggedWithinAnArchiveThatIsEncryptedInPartIsAsItsOriginal) {
+    const std::string make = "zip ../mixed.zip readme && zip -P pass ../mixed.zip docs/a.txt";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
+    ArcPasswords().RememberArcPassword(folder / "mixed.zip", "pass");
+    WriteProfileInt({"Option", "CompressMsg"}, 0);
+    TabData& tab = open(folder / "mixed.zip");
+    const ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok}});
+    ASSERT_TRUE(paste(tab, {"readme"}, tab, "docs", false, Transfer::Drag));
+    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ((*tab.entries)[tab.entries->find("docs/readme")].encryption, EncryptState::None);
+}
+
 // The next try would find a password in it, and the readable entries would get that.
 TEST_F(Changes, NothingStaysOfACopyWithoutItsReadableEntries) {
     const std::string own = write("in/own", std::string(100000, 'a'));

@@ -4,6 +4,8 @@
 
 #include <QApplication>
 #include <algorithm>
+#include <memory>
+#include <optional>
 
 #include "app/archiver/switches.h"
 #include "app/core/desktop.h"
@@ -91,20 +93,28 @@ void takeNewestTime(const std::string& program, const ArcEntryMap& entries) {
     SetFileTimes(program, NewestEntryTime(entries), NoTime, ignored);
 }
 
+// Nothing when the shown archive cannot become one, as the user has been told, or when he does not want it.
+std::optional<SfxKind> usualKind(CKAVORODoc& document, QWidget* owner) {
+    RunningOperation running(document, OperationKind::Other);
+    if (!running || !running.awaitDisk()) return std::nullopt;
+    const TabData& tab = *running.tab;
+    const std::optional<SfxKind> usual = ChosenSfxKind(tab.type);
+    if (!usual) AppMessageBox(noModuleText, Box::Warning, owner);
+    const bool canBecomeOne = usual && CanBecomeSfx(owner, tab, *tab.entries) && acceptsEmptyLinks(tab, owner);
+    return canBecomeOne ? usual : std::nullopt;
+}
+
 }  // namespace
 
 void CreateSfxOfArchive(CKAVORODoc& document, QWidget* owner) {
+    TabData& tab = document.current();
+    const std::shared_ptr<TabData> stays = tab.shared_from_this();
+    const std::optional<SfxKind> usual = usualKind(document, owner);
+    // What was edited belongs into the program, too, also in archives inside this one.
+    if (!usual || !WriteBackOpenedItems(document, tab, WriteBackWhen::GivingAway)) return;
     RunningOperation running(document, OperationKind::Other);
-    if (!running || !running.awaitDisk()) return;
-    TabData& tab = *running.tab;
-    const std::optional<SfxKind> usual = ChosenSfxKind(tab.type);
-    if (!usual) {
-        AppMessageBox(noModuleText, Box::Warning, owner);
-        return;
-    }
-    if (!CanBecomeSfx(owner, tab, *tab.entries) || !acceptsEmptyLinks(tab, owner)) return;
-    // What was edited belongs into the program, too.
-    if (!WriteBackOpenedItems(document, tab, WriteBackWhen::GivingAway, running)) return;
+    if (!running) return;
+    running.tab = &tab;
     if (const std::optional<Wish> wish = askNameAndKind(owner, tab, *usual)) {
         std::error_code trouble;
         const ArcFile archive = GetArc().GetArcType(tab.path, trouble);

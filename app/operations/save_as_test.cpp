@@ -21,6 +21,7 @@
 #include "app/core/look_up.h"
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
+#include "app/operations/create_sfx.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
@@ -525,6 +526,20 @@ TEST_F(SavingAs, ANewArchiveThatIsOpenedAgainGetsLaterEditsWhileTheOlderOneIsOpe
     EXPECT_TRUE(document.closeTab(older) && run("test \"$(unzip -p a.zip)\" = old"));
 }
 
+TEST_F(SavingAs, ManyLaterEditsThatStayOutOfTheNewArchiveAreOfferedToTheOlderOneTogether) {
+    ASSERT_TRUE(run("for name in 1 2 3 4 5 6; do printf old > $name; done && zip -q a.zip [1-6]"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::vector<std::string> copies = OpenedCopies(document, {0, 1, 2, 3, 4, 5});
+    saveAs("現在の形式");
+    for (const std::string& copy : copies) std::ofstream(copy) << "new";
+    const ScriptedUser user({{Button::No}, {Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_EQ(user.said.size(), 2U);
+    EXPECT_FALSE(AwaitsWriteBack(document, tab()));
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = newnewnewnewnewnew"));
+    EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = oldoldoldoldoldold"));
+}
+
 // As when it lies on a disk at work, and he goes on at home.
 TEST_F(SavingAs, AnOlderArchiveWhoseDiskIsGoneHoldsUpNobody) {
     editAfterSaveAs();
@@ -667,6 +682,19 @@ TEST_F(SavingAs, ANoAboutWhatWasSavedBesideHoldsForAllWhoGetTheArchive) {
     std::ofstream(copy + ".pdf") << "for all";
     EXPECT_EQ(SaveArchiveIfNew(document, nullptr), &tab());
     EXPECT_TRUE(run("test \"$(unzip -Z1 a.zip | xargs)\" = 'doc doc.pdf'"));
+}
+
+TEST_F(SavingAs, ASelfExtractorGetsWhatWaitsInAnArchiveInside) {
+    ASSERT_TRUE(run("echo old > doc && zip -q inner.zip doc && 7z a -bd a.7z inner.zip >/dev/null && rm inner.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.7z"));
+    TabData& outer = tab();
+    showInnerArchive();
+    std::ofstream(OpenedCopies(document, {0}).at(0)) << "edited";
+    document.selectTab(outer);
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    CreateSfxOfArchive(document, nullptr);
+    EXPECT_EQ(user.said.size(), 3U) << "the last one is the place for the program";
+    EXPECT_TRUE(run("7z x -bd a.7z >/dev/null && test \"$(unzip -p inner.zip doc)\" = edited"));
 }
 
 TEST_F(SavingAs, AnArchiveThatTakesNoEditsIsGivenAwayWithoutAnotherQuestion) {

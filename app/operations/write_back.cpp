@@ -106,39 +106,68 @@ bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when
     return isAnswered;
 }
 
-// The tab's archive was saved under another name since the item was opened, and is no place for its edit: the older one
-// may be, as when the user has made a version for others and goes on with his own text. Gives his answer about that; a
-// No means that nothing is left to ask, and Ignore that it could not be stored there, as he knows. Nothing: the older
-// one is no place for it either.
-std::optional<int> askAboutOlder(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
-    if (!item.older || item.older->archive.path == tab.path) return std::nullopt;
-    OpenedItem& copy = item.older->item;
-    if (ChangeTimeOf(copy.file) == copy.offered) return std::nullopt;  // he was asked before he saved the archive
+// The tab's archive was saved under another name since the items were opened. Gives those whose edits the older one can
+// take, and lists that in `older`. None: it is no place for them.
+std::vector<OpenedItem*> findInOlder(const TabData& tab, std::vector<OpenedItem*> items, TabData& older,
+                                     ArcOperation& operation) {
+    std::erase_if(items, [&](const OpenedItem* item) {
+        if (!item->older || item->older->archive.path == tab.path) return true;
+        return ChangeTimeOf(item->file) == item->older->item.offered;  // he was asked before he saved the archive
+    });
+    if (items.empty()) return {};
+    static_cast<ArcFile&>(older) = items.front()->older->archive;
     // The disk of the older one may have gone for good since then, as that of an office at home.
-    const auto mayTakeIt = [file = item.older->archive] {
+    const auto mayTakeThem = [file = ArcFile(older)] {
         return TakesBack(file) && IsThere(file.path) && !ReasonAgainstChange(file);
     };
-    if (!LookUpAtOnce(mayTakeIt, WaitForDisk).value_or(false)) return std::nullopt;
-    TabData older;
-    static_cast<ArcFile&>(older) = item.older->archive;
-    const QScopedValueRollback<std::optional<std::string>> ownPassword(operation.password, std::nullopt);
+    if (!LookUpAtOnce(mayTakeThem, WaitForDisk).value_or(false)) return {};
     const int code = GetArc().ReadArchiveList(older, operation, older.entries);
-    if (operation.cancel) return Button::Cancel;  // as when the window is closed meanwhile: no answer about the edit
     // Who does not know its password goes on with his other edits.
-    operation.result = {};
-    // If it has another text by now, the edit can be saved elsewhere.
-    if (code != ArcDone || older.entries->find(copy.entry) == ArcEntryMap::None) return std::nullopt;
+    if (!operation.cancel) operation.result = {};
+    if (code != ArcDone) return {};
+    // Where it has another text by now, the edit can be saved elsewhere.
+    std::erase_if(items, [&](const OpenedItem* item) {
+        const OlderCopy& copy = *item->older;
+        return copy.archive.path != older.path || older.entries->find(copy.item.entry) == ArcEntryMap::None;
+    });
+    return items;
+}
+
+// As when the user has made a version for others and goes on with his own text: what the new archive is not to get may
+// belong into the older one. Gives his answer about that; a No means that nothing is left to ask, and Ignore that not
+// all could be stored there, as he knows. Nothing: the older one is no place for the edits either.
+std::optional<int> askAboutOlder(const TabData& tab, const std::vector<OpenedItem*>& edited, ArcOperation& operation) {
+    const QScopedValueRollback<std::optional<std::string>> ownPassword(operation.password, std::nullopt);
+    TabData older;
+    const std::vector<OpenedItem*> items = findInOlder(tab, edited, older, operation);
+    if (operation.cancel) return Button::Cancel;  // as when the window is closed meanwhile: no answer about the edit
+    if (items.empty()) return std::nullopt;
+    std::vector<OpenedItem*> copies;
+    for (const OpenedItem* item : items) copies.push_back(&item->older->item);
     // It follows a question about the other archive, and must not look like the same one.
-    const QString question = ToQString("'" + copy.entry + "' の変更を、元の書庫に保存しますか？\n");
-    const int answer = AskAboutEdits(question, {&copy}, StaysOut, "\n元の書庫: " + ToQString(older.path));
-    item.offered = copy.offered;
+    const bool isOne = copies.size() == 1;
+    const QString edits =
+        isOne ? ToQString("'" + copies.front()->entry + "'") : QString::number(copies.size()) + " 個のファイル";
+    const QString names = isOne ? QString() : EntryLines(copies) + "\n";
+    const int answer = AskAboutEdits(edits + " の変更を、元の書庫に保存しますか？\n", copies, StaysOut,
+                                     names + "\n元の書庫: " + ToQString(older.path));
+    for (OpenedItem* item : items) item->offered = item->older->item.offered;
     if (answer == Button::No) return answer;
-    if (answer == Button::Yes && PutBack(older, copy, operation)) {
-        item.settle(copy.stamp);
-        item.isRefused = true;
+    bool areStored = true;
+    for (OpenedItem* item : items) {
+        OpenedItem& copy = item->older->item;
+        if (answer == Button::Yes && !WasCancelled(operation) && PutBack(older, copy, operation)) {
+            item->settle(copy.stamp);
+            item->isRefused = true;
+        }
+        if (!copy.isEdited()) {
+            GiveUpEdit(*item);  // it may have been saved elsewhere
+            continue;
+        }
+        copy.offered = NoTime;
+        areStored = false;
     }
-    if (!copy.isEdited()) return Button::No;
-    copy.offered = NoTime;
+    if (areStored) return Button::No;
     return answer == Button::Yes && !WasCancelled(operation) ? Button::Ignore : Button::Cancel;
 }
 
@@ -148,11 +177,11 @@ int askAbout(const CKAVORODoc& document, const TabData& tab, OpenedItem& item, W
              ArcOperation& operation) {
     const bool isSavedNext = when == WriteBackWhen::SavingAs;
     const bool isLost = !isSavedNext && item.older && tab.entries->find(item.entry) == ArcEntryMap::None;
-    if (const auto answer = isLost ? askAboutOlder(tab, item, operation) : std::nullopt) return *answer;
+    if (const auto answer = isLost ? askAboutOlder(tab, {&item}, operation) : std::nullopt) return *answer;
     const int answer = AskAboutEdits(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), {&item}, afterNo(when),
                                      ArchiveLine(document, tab));
     if (answer != Button::No || isSavedNext || isLost) return answer;
-    return askAboutOlder(tab, item, operation).value_or(answer);
+    return askAboutOlder(tab, {&item}, operation).value_or(answer);
 }
 
 // Asks about these edits and puts them back. Nothing: all have been asked about. Else there are no more questions, and
@@ -161,6 +190,8 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
                               WriteBackWhen when, ArcOperation& operation) {
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered, when);
+    if (answerForAll == Button::No && when != WriteBackWhen::SavingAs)
+        answerForAll = askAboutOlder(tab, offered, operation).value_or(Button::No);
     for (size_t at = 0; at < offered.size(); ++at) {
         OpenedItem* const item = offered[at];
         // The click that brought the user back may have selected another entry, or opened the folder he needs next.
