@@ -1261,7 +1261,7 @@ TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
         const FullDisk disk(20);
         ScriptedUser user;
         ArcOperation operation;
-        EXPECT_EQ(SaveArchive(document, tab, operation), "") << "no failure is called a success";
+        EXPECT_FALSE(SaveArchive(document, tab, operation)) << "no failure is called a success";
     }
     DeleteProfileValue({"Folders", "SaveDir"});
 }

@@ -41,7 +41,7 @@ bool askSaveNewArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& o
     const std::string outer = NamedArchiveOf(fs::path(tab.path).parent_path());
     if (!outer.empty()) question += ToQString("\n\n※ '" + outer + "' を閉じた後の変更は、その書庫には入っていません。");
     const int answer = AppMessageBox(question, Box::YesNoCancel | Box::Question, nullptr, {.isSeenFirst = true});
-    if (answer == Button::Yes) return !SaveArchive(document, tab, operation).empty();
+    if (answer == Button::Yes) return SaveArchive(document, tab, operation).has_value();
     if (answer != Button::No) return false;
     RemoveUnsavedArchive(tab.path);
     return true;

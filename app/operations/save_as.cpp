@@ -264,9 +264,9 @@ void GoOnWith(CKAVORODoc& document, TabData& tab, const std::string& path) {
     document.closedCopies().followOuter(before, path);
 }
 
-std::string SaveArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& operation, QWidget* owner) {
+std::optional<ArcFile> SaveArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& operation, QWidget* owner) {
     const std::string path = save(tab, operation, owner);
-    if (path.empty()) return {};
+    if (path.empty()) return std::nullopt;
     std::error_code ignored;
     const ArcFile saved = RunOnWorker([&] { return probeArchive(path, ProbeDepth::Full, ignored); });
     const bool isConverted = saved.type != tab.type;
@@ -276,16 +276,14 @@ std::string SaveArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& 
     for (OpenedItem& item : tab.openedItems) {
         if (isConverted) item.packed.crc = 0;
     }
-    return path;
+    return saved;
 }
 
 // Edits that the older archive did not get may go into the new one, which the user takes for complete. So may those
 // that he has saved elsewhere because the older one took none, unless he has edited their entry anew since, or both
 // formats take none, which he knows. The tab still tells the older format.
-static void offerEditsAgain(TabData& tab) {
-    std::error_code ignored;
-    const auto saved = [&, path = tab.path] { return probeArchive(path, ProbeDepth::Full, ignored); };
-    const bool mayTakeThem = TakesBack(tab) || TakesBack(RunOnWorker(saved));
+static void offerEditsAgain(TabData& tab, const ArcFile& saved) {
+    const bool mayTakeThem = TakesBack(tab) || TakesBack(saved);
     for (auto item = tab.openedItems.rbegin(); item != tab.openedItems.rend(); ++item) {
         item->offered = NoTime;
         const auto isEditOfEntry = [&](const OpenedItem& one) { return one.entry == item->entry && one.isEdited(); };
@@ -307,14 +305,14 @@ static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcO
     const std::string before = ShownPath(document, tab);
     const ArcFile older = tab;
     const bool staysThere = !tab.isNew && !IsWorkCopy(tab.path);
-    const std::string path = SaveArchive(document, tab, operation, owner);
-    if (path.empty()) return;
+    const std::optional<ArcFile> saved = SaveArchive(document, tab, operation, owner);
+    if (!saved) return;
     if (staysThere) noteOlder(tab, older);
-    document.closedCopies().followOuter(before, path);
-    offerEditsAgain(tab);
+    document.closedCopies().followOuter(before, saved->path);
+    offerEditsAgain(tab, *saved);
     for (const auto& inner : InnerTabs(document, tab)) OfferPutOffEdits(document, *inner, {});
     const auto& tabs = document.tabs();
-    const auto isReplaced = [&](const auto& other) { return other.get() != &tab && other->path == path; };
+    const auto isReplaced = [&](const auto& other) { return other.get() != &tab && other->path == saved->path; };
     const auto replaced = std::ranges::find_if(tabs, isReplaced);
     if (replaced != tabs.end()) document.RefreshAfterChange(**replaced, operation);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "common/archives/kinds.h"
@@ -23,8 +24,9 @@ void GoOnWith(CKAVORODoc& document, TabData& tab, const std::string& path);
 TabData* SaveArchiveIfNew(CKAVORODoc& document, QWidget* owner);
 
 // Saving for an archive that is about to be closed. A new one that nobody has saved is moved, any other copied. Gives
-// where it is now, with which the tab goes on; empty: it is as it was, and the user has cancelled or been told.
-std::string SaveArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& operation, QWidget* owner = nullptr);
+// the file with which the tab goes on; nothing: it is as it was, and the user has cancelled or been told.
+std::optional<ArcFile> SaveArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& operation,
+                                   QWidget* owner = nullptr);
 
 // One that has another place now, or that nobody wants. Its password goes with it.
 void RemoveUnsavedArchive(const std::string& archive);
