@@ -247,11 +247,11 @@ Consent askBefore(const CKAVORODoc& document, QWidget* owner, const Transfer& tr
     const bool isInPart = !tab.isFree() && IsEncryptedInPart(tab);
     const bool areSecret =
         (asks || isInPart) && !tab.isFree() && KeeperOf(document, source, entries, transfer.entries, tab).has_value();
-    const bool mayBeEither = isInPart && !areSecret && !IsSameFile(source.path, tab.path);
-    if (!asks && (!mayBeEither || tab.newStayReadable || GetProfileInt({"Option", "CompressMsg"}))) {
-        const bool stayReadable = mayBeEither ? tab.newStayReadable.value_or(false) : isInPart && !areSecret;
+    const bool areReadable = isInPart && !areSecret;
+    const bool mayBeEither = areReadable && !IsSameFile(source.path, tab.path);
+    bool stayReadable = mayBeEither ? tab.newStayReadable.value_or(false) : areReadable;
+    if (!asks && (!mayBeEither || tab.newStayReadable || GetProfileInt({"Option", "CompressMsg"})))
         return stayReadable ? Consent::StayReadable : Consent::Given;
-    }
     const Str text = !asks           ? Str::AddClipboardFilesQuestion
                      : transfer.move ? Str::FilesWillBeMovedToDropTarget
                                      : Str::FilesWillBeCopiedToDropTarget;
@@ -262,8 +262,8 @@ Consent askBefore(const CKAVORODoc& document, QWidget* owner, const Transfer& tr
     if (mayBeEither) question += Tr(Str::NoteAddedFilesEncrypted);
     const int answer = AppMessageBox(question, (mayBeEither ? Box::YesNoCancel : Box::OkCancel) | Box::Question, owner);
     if (answer != Button::Ok && answer != Button::Yes && answer != Button::No) return Consent::None;
-    if (mayBeEither) tab.newStayReadable = answer == Button::No;
-    return answer == Button::No ? Consent::StayReadable : Consent::Given;
+    if (mayBeEither) tab.newStayReadable = stayReadable = answer == Button::No;
+    return stayReadable ? Consent::StayReadable : Consent::Given;
 }
 
 }  // namespace

@@ -877,7 +877,7 @@ TEST_F(Changes, ReadableEntriesStaySoInAnArchiveThatIsEncryptedInPartWhenTheUser
     };
     for (const int answer : {Button::No, Button::Yes}) {
         TabData& tab = open(folder / "mixed.zip");
-        const ScriptedUser user(std::deque<ScriptedUser::Answer>{{answer}});
+        const ScriptedUser user(std::deque<ScriptedUser::Answer>{{answer}, {Button::Ok}});
         EXPECT_TRUE(paste(from, {"readme"}, tab, "first", false));
         EXPECT_TRUE(paste(from, {"readme"}, tab, "second", false));
         EXPECT_EQ(user.said.size(), 1u) << "the answer holds for the tab";
@@ -885,8 +885,10 @@ TEST_F(Changes, ReadableEntriesStaySoInAnArchiveThatIsEncryptedInPartWhenTheUser
         EXPECT_EQ(isEncrypted(tab, "second/readme"), answer == Button::Yes);
         EXPECT_TRUE(paste(tab, {"readme"}, tab, "", false));
         EXPECT_FALSE(isEncrypted(tab, "readme (1)")) << "a copy is as its original";
+        EXPECT_TRUE(paste(tab, {"readme"}, tab, "third", false, Transfer::Drag));
+        EXPECT_FALSE(isEncrypted(tab, "third/readme")) << "also when it was dragged";
         ASSERT_TRUE(document.closeTab(tab));
-        std::system(("cd '" + folder.string() + "' && zip -qd mixed.zip 'first/*' 'second/*' 'readme (1)'").c_str());
+        std::system(("cd '" + folder.string() + "' && zip -qd mixed.zip '*/readme' 'readme (1)'").c_str());
     }
 }
 
