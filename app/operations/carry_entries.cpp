@@ -291,6 +291,7 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     Carrying carrying(document, transfer, source, *entries, running);
     if (consent == Consent::StayReadable) carrying.leaveReadable();
     const bool done = carrying.run();
+    if (!done) tab.newStayReadable.reset();  // who turned out not to know the password may want another answer
     running.changesArchive = true;
     running.finish();
     TabData* const left = document.findTab(from);

@@ -890,6 +890,11 @@ TEST_F(Changes, ReadableEntriesStaySoInAnArchiveThatIsEncryptedInPartWhenTheUser
         ASSERT_TRUE(document.closeTab(tab));
         std::system(("cd '" + folder.string() + "' && zip -qd mixed.zip '*/readme' 'readme (1)'").c_str());
     }
+    fs::rename(folder / "mixed.zip", folder / "theirs.zip");  // whose password is not known
+    TabData& theirs = open(folder / "theirs.zip");
+    const ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Yes}, {Button::Cancel}, {Button::No}});
+    EXPECT_FALSE(paste(from, {"readme"}, theirs, "first", false));
+    EXPECT_TRUE(paste(from, {"readme"}, theirs, "first", false)) << "the user can still say No";
 }
 
 // The next try would find a password in it, and the readable entries would get that.
