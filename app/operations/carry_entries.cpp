@@ -247,12 +247,11 @@ Consent askBefore(const CKAVORODoc& document, QWidget* owner, const Transfer& tr
     const bool isInPart = !tab.isFree() && IsEncryptedInPart(tab);
     const bool areSecret =
         (asks || isInPart) && !tab.isFree() && KeeperOf(document, source, entries, transfer.entries, tab).has_value();
-    const bool areOwn = IsSameFile(source.path, tab.path);
-    const bool mayBeEither = isInPart && !areSecret && !areOwn;
-    if (!asks && (!mayBeEither || tab.newStayReadable || GetProfileInt({"Option", "CompressMsg"}))) {
-        const bool stayReadable = mayBeEither ? tab.newStayReadable.value_or(false) : isInPart && !areSecret;
+    const bool areReadable = isInPart && !areSecret;
+    const bool mayBeEither = areReadable && !IsSameFile(source.path, tab.path);
+    bool stayReadable = mayBeEither ? tab.newStayReadable.value_or(false) : areReadable;
+    if (!asks && (!mayBeEither || tab.newStayReadable || GetProfileInt({"Option", "CompressMsg"})))
         return stayReadable ? Consent::StayReadable : Consent::Given;
-    }
     const Str text = !asks           ? Str::AddClipboardFilesQuestion
                      : transfer.move ? Str::FilesWillBeMovedToDropTarget
                                      : Str::FilesWillBeCopiedToDropTarget;
@@ -263,9 +262,8 @@ Consent askBefore(const CKAVORODoc& document, QWidget* owner, const Transfer& tr
     if (mayBeEither) question += Tr(Str::NoteAddedFilesEncrypted);
     const int answer = AppMessageBox(question, (mayBeEither ? Box::YesNoCancel : Box::OkCancel) | Box::Question, owner);
     if (answer != Button::Ok && answer != Button::Yes && answer != Button::No) return Consent::None;
-    if (mayBeEither) tab.newStayReadable = answer == Button::No;
-    const bool areAsOriginals = isInPart && !areSecret && areOwn;
-    return answer == Button::No || areAsOriginals ? Consent::StayReadable : Consent::Given;
+    if (mayBeEither) tab.newStayReadable = stayReadable = answer == Button::No;
+    return stayReadable ? Consent::StayReadable : Consent::Given;
 }
 
 }  // namespace
@@ -293,6 +291,7 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     Carrying carrying(document, transfer, source, *entries, running);
     if (consent == Consent::StayReadable) carrying.leaveReadable();
     const bool done = carrying.run();
+    if (!done) tab.newStayReadable.reset();  // who turned out not to know the password may want another answer
     running.changesArchive = true;
     running.finish();
     TabData* const left = document.findTab(from);

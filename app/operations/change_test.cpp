@@ -877,7 +877,7 @@ TEST_F(Changes, ReadableEntriesStaySoInAnArchiveThatIsEncryptedInPartWhenTheUser
     };
     for (const int answer : {Button::No, Button::Yes}) {
         TabData& tab = open(folder / "mixed.zip");
-        const ScriptedUser user(std::deque<ScriptedUser::Answer>{{answer}});
+        const ScriptedUser user(std::deque<ScriptedUser::Answer>{{answer}, {Button::Ok}});
         EXPECT_TRUE(paste(from, {"readme"}, tab, "first", false));
         EXPECT_TRUE(paste(from, {"readme"}, tab, "second", false));
         EXPECT_EQ(user.said.size(), 1u) << "the answer holds for the tab";
@@ -885,21 +885,16 @@ TEST_F(Changes, ReadableEntriesStaySoInAnArchiveThatIsEncryptedInPartWhenTheUser
         EXPECT_EQ(isEncrypted(tab, "second/readme"), answer == Button::Yes);
         EXPECT_TRUE(paste(tab, {"readme"}, tab, "", false));
         EXPECT_FALSE(isEncrypted(tab, "readme (1)")) << "a copy is as its original";
+        EXPECT_TRUE(paste(tab, {"readme"}, tab, "third", false, Transfer::Drag));
+        EXPECT_FALSE(isEncrypted(tab, "third/readme")) << "also when it was dragged";
         ASSERT_TRUE(document.closeTab(tab));
-        std::system(("cd '" + folder.string() + "' && zip -qd mixed.zip 'first/*' 'second/*' 'readme (1)'").c_str());
+        std::system(("cd '" + folder.string() + "' && zip -qd mixed.zip '*/readme' 'readme (1)'").c_str());
     }
-}
-
-TEST_F(Changes, ACopyDraggedWithinAnArchiveThatIsEncryptedInPartIsAsItsOriginal) {
-    const std::string make = "zip ../mixed.zip readme && zip -P pass ../mixed.zip docs/a.txt";
-    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
-    ArcPasswords().RememberArcPassword(folder / "mixed.zip", "pass");
-    WriteProfileInt({"Option", "CompressMsg"}, 0);
-    TabData& tab = open(folder / "mixed.zip");
-    const ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Ok}});
-    ASSERT_TRUE(paste(tab, {"readme"}, tab, "docs", false, Transfer::Drag));
-    EXPECT_EQ(user.said.size(), 1u);
-    EXPECT_EQ((*tab.entries)[tab.entries->find("docs/readme")].encryption, EncryptState::None);
+    fs::rename(folder / "mixed.zip", folder / "theirs.zip");  // whose password is not known
+    TabData& theirs = open(folder / "theirs.zip");
+    const ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Yes}, {Button::Cancel}, {Button::No}});
+    EXPECT_FALSE(paste(from, {"readme"}, theirs, "first", false));
+    EXPECT_TRUE(paste(from, {"readme"}, theirs, "first", false)) << "the user can still say No";
 }
 
 // The next try would find a password in it, and the readable entries would get that.
