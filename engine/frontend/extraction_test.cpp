@@ -138,6 +138,14 @@ protected:
     }
 
     void put(const std::string& name, const std::string& text) const { std::ofstream(folder / name) << text; }
+    // Whether the item comes in the place of a file with that text and time, by the command's rule.
+    bool replaces(const std::string& old, FileTime time, const OutputItem& item, const std::string& coming) {
+        put(item.path, old);
+        std::error_code reason;
+        EXPECT_TRUE(SetFileTimes(folder / item.path, time, NoTime, reason));
+        EngineRun run(command, &host, result);
+        return Extraction(run).store(item, coming);
+    }
 
     size_t filesBelow(const fs::path& place) const {
         return static_cast<size_t>(
@@ -893,15 +901,10 @@ TEST_F(ExtractionTest, NewerComparesAsExactlyAsTheCoarserTime) {
     const std::tuple<FileTime, uint8_t, bool> cases[] = {
         {0, TimeUnix, false},        {second, TimeUnix, true},       {2 * second, TimeDos, false},
         {4 * second, TimeDos, true}, {-9 * second, TimeUnix, false}, {second / 2, TimeWindows, true}};
-    for (const auto& [later, kind, replaces] : cases) {
-        put("file", "old");
-        std::error_code reason;
-        SetFileTimes(folder / "file", stored, NoTime, reason);
-        EngineRun run(command, &host, result);
-        Extraction extraction(run);
-        EXPECT_EQ(extraction.store({.path = "file", .writeTime = stored + later, .timeKind = kind}, "new"), replaces)
-            << later;
-        EXPECT_EQ(contents("file"), replaces ? "new" : "old");
+    for (const auto& [later, kind, isReplaced] : cases) {
+        const OutputItem item{.path = "file", .writeTime = stored + later, .timeKind = kind};
+        EXPECT_EQ(replaces("old", stored, item, "new"), isReplaced) << later;
+        EXPECT_EQ(contents("file"), isReplaced ? "new" : "old");
     }
 }
 
@@ -917,18 +920,13 @@ TEST_F(ExtractionTest, NewerKnowsTheRoundedTimesOfCards) {
         {EXFAT_SUPER_MAGIC, whole + 1'230'000'000, "as LONG", false},
         {EXFAT_SUPER_MAGIC, whole, "as LONG", true},
         {EXT4_SUPER_MAGIC, whole, "as LONG", true}};
-    for (const auto& [disk, time, old, replaces] : cases) {
-        put("file", old);
-        std::error_code reason;
-        SetFileTimes(folder / "file", time, NoTime, reason);
+    const OutputItem item = {
+        .path = "file", .size = static_cast<int64_t>(coming.size()), .writeTime = entry, .timeKind = TimeWindows};
+    for (const auto& [disk, time, old, isReplaced] : cases) {
         cardType = disk;
-        EngineRun run(command, &host, result);
-        Extraction extraction(run);
-        const OutputItem item = {
-            .path = "file", .size = static_cast<int64_t>(coming.size()), .writeTime = entry, .timeKind = TimeWindows};
-        EXPECT_EQ(extraction.store(item, coming), replaces) << disk << " " << time;
+        EXPECT_EQ(replaces(old, time, item, coming), isReplaced) << disk << " " << time;
         cardType = 0;
-        EXPECT_EQ(contents("file"), replaces ? coming : old);
+        EXPECT_EQ(contents("file"), isReplaced ? coming : old);
     }
 }
 
@@ -941,15 +939,10 @@ TEST_F(ExtractionTest, NewerSparesWhatChangedAndGotItsTimeBackRounded) {
                                                              {whole, "", true},
                                                              {whole - 1'000'000'000, "older", true},
                                                              {entry - 100'000'000, "older", true}};
-    for (const auto& [time, old, replaces] : cases) {
-        put("file", old);
-        std::error_code reason;
-        SetFileTimes(folder / "file", time, NoTime, reason);
-        EngineRun run(command, &host, result);
-        Extraction extraction(run);
-        const OutputItem item{.path = "file", .size = 6, .writeTime = entry, .timeKind = TimeWindows};
-        EXPECT_EQ(extraction.store(item, "stored"), replaces) << time;
-        EXPECT_EQ(contents("file"), replaces ? "stored" : old);
+    const OutputItem item{.path = "file", .size = 6, .writeTime = entry, .timeKind = TimeWindows};
+    for (const auto& [time, old, isReplaced] : cases) {
+        EXPECT_EQ(replaces(old, time, item, "stored"), isReplaced) << time;
+        EXPECT_EQ(contents("file"), isReplaced ? "stored" : old);
     }
 }
 
@@ -960,20 +953,15 @@ TEST_F(ExtractionTest, NewerReplacesWhatAPowerCutHasEmptied) {
     const struct {
         std::string old;
         FileTime time;
-        bool replaces;
+        bool isReplaced;
     } cases[] = {{"", stored, true},
                  {page, stored, false},
                  {"", later, false},
                  {"another version", stored, false},
                  {page + page, stored, false}};
-    for (const auto& [old, time, replaces] : cases) {
-        put("file", old);
-        std::error_code reason;
-        SetFileTimes(folder / "file", time, NoTime, reason);
-        EngineRun run(command, &host, result);
-        Extraction extraction(run);
-        const OutputItem item{.path = "file", .size = static_cast<int64_t>(whole.size()), .writeTime = stored};
-        EXPECT_EQ(extraction.store(item, whole), replaces) << old.size();
+    const OutputItem item{.path = "file", .size = static_cast<int64_t>(whole.size()), .writeTime = stored};
+    for (const auto& [old, time, isReplaced] : cases) {
+        EXPECT_EQ(replaces(old, time, item, whole), isReplaced) << old.size();
     }
 }
 
