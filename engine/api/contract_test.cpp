@@ -153,8 +153,10 @@ TEST_P(Contract, ALargeFileThatGrewBeforeItsTurnIsWholeAfterTheNextRun) {
     file = source / "show.wav";
     fs::last_write_time(file, fs::last_write_time(file) - std::chrono::hours(1));
     host.started = [](void*, char, uint64_t, uint32_t) { return std::ofstream(file, std::ios::app) << "end", 0; };
-    EXPECT_EQ(run('a', {{"show.wav"}}), ArcSomeFailed);
+    const bool isNamed = run('a', {{"show.wav"}}) != ArcDone;
     host = {.size = sizeof host};
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_TRUE(isNamed || read(out / "show.wav") == read(file));
     command.overwrite = Overwrite::Newer;
     EXPECT_EQ(run('a', {{"show.wav"}}), ArcDone) << failures();
     ASSERT_EQ(run('x'), ArcDone) << failures();

@@ -597,6 +597,24 @@ TEST_F(SevenZip, ASourceThatShrinksIsNamed) {
     EXPECT_EQ(run('t'), ArcDone);
 }
 
+// As a server writes to its log and its world while the files before them are packed.
+TEST_F(SevenZip, ASourceThatIsWrittenToBeforeItsTurnIsWhole) {
+    put("log", "one line\n");
+    put("world", std::string(5'000'000, 'x'));
+    host.owner = &source;
+    host.started = [](void* owner, char, uint64_t, uint32_t) {  // all have been measured
+        const fs::path& folder = *static_cast<fs::path*>(owner);
+        std::ofstream(folder / "log", std::ios::app) << "another line\n";
+        std::fstream(folder / "world", std::ios::in | std::ios::out) << "changed";
+        fs::last_write_time(folder / "world", fs::last_write_time(folder / "world") + std::chrono::hours(1));
+        return 0;
+    };
+    EXPECT_EQ(run('a', {{"log"}, {"world"}}), ArcDone) << failures();
+    host.started = nullptr;
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    for (const char* name : {"log", "world"}) EXPECT_TRUE(read(out / name) == read(source / name)) << name;
+}
+
 TEST_F(SevenZip, DamagedFilesDoNotArrive) {
     put("docs/b.txt", "the text that will be damaged");
     ASSERT_EQ(create({"-mx=0", "-ms=off"}), ArcDone);

@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "common/base/last_error.h"
+#include "common/files/file_stamp.h"
 #include "common/files/open_below.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
@@ -49,15 +50,16 @@ public:
         return guarded([&] {
             *stream = nullptr;
             const NewItem& item = m_plan.fresh[m_plan.items[index].fresh];
+            std::error_code& reason = m_sources[index].trouble;
+            Descriptor file = isFile(item) ? OpenFoundFile(item.source, item.followed, reason) : Descriptor();
+            struct stat status {};
+            m_begun = file && fstat(file.get(), &status) == 0 ? StampOf(status) : FileStamp{};
             m_run.item(item.path);
             if (item.isFolder || state() != Ok) return state();
             Ref<SequentialInStream> source;
-            if (item.source.empty() || !item.linkTarget.empty()) {
+            if (!isFile(item)) {
                 source = Ref<SequentialInStream>(make<TextReader>(item.linkTarget).get());
             } else {
-                std::error_code& reason = m_sources[index].trouble;
-                lookForChange();
-                Descriptor file = OpenFoundFile(item.source, item.followed, reason);
                 // What Windows has encrypted on its disks opens, and only then refuses to be read.
                 char first = 0;
                 if (file && ReadSource(m_run, file.get(), 0, &first, 1) < 0) reason = lastError();
@@ -76,7 +78,17 @@ public:
         });
     }
 
-    Result SetOperationResult(int32_t) override { return state(); }
+    // What GetStream() gave last has been read to its end.
+    Result SetOperationResult(int32_t) override {
+        return guarded([&] {
+            constexpr uint64_t largeFile = 1 << 20;  // a small one is read at once
+            if (m_reading && m_sources[m_current].bytes > largeFile &&
+                m_reading->isChanged(m_begun.size, m_begun.writeTime))
+                m_changed.insert(m_current);
+            m_reading = {};
+            return state();
+        });
+    }
 
     Result CryptoGetTextPassword2(int32_t* isDefined, Text* text) override {
         // This one is for new entries. Old ones that are packed again stay encrypted without it.
@@ -117,27 +129,21 @@ public:
 private:
     // The archive is complete. Empty files and folders have no stream, so nothing was told of them before.
     void tell() {
-        lookForChange();
         for (uint32_t index = 0; index < m_plan.items.size(); ++index) {
             if (m_plan.items[index].fresh == ChangePlan::None || m_sources[index].trouble) continue;
             const NewItem& item = m_plan.fresh[m_plan.items[index].fresh];
-            const bool isFile = !item.isFolder && !item.source.empty() && item.linkTarget.empty();
-            const uint64_t size = isFile ? m_sources[index].bytes : item.size;
+            const uint64_t size = isFile(item) ? m_sources[index].bytes : item.size;
             m_run.done({"Compressing  ", item.path, item.isFolder ? "/" : ""},
                        item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, size);
-            // It is in the archive as it was read. Files that the system makes up say 0.
-            const bool isMissing = isFile && size == 0 && item.size == 0 && HasContents(item.source);
-            if ((size != item.size && item.size) || isMissing || m_changed.contains(index))
+            // It is in the archive as it was read. One that had grown by its turn, as a log does, is whole.
+            const bool isMissing = isFile(item) && size == 0 && item.size == 0 && HasContents(item.source);
+            if (size < item.size || isMissing || m_changed.contains(index))
                 m_run.failed(item.source, SourceChangedText);
         }
     }
 
-    // One source is read after the other. A small one is read at once.
-    void lookForChange() {
-        constexpr uint64_t largeFile = 1 << 20;
-        const NewItem* item = m_reading ? &m_plan.fresh[m_plan.items[m_current].fresh] : nullptr;
-        if (item && item->size > largeFile && m_reading->isChanged(item->size, item->writeTime))
-            m_changed.insert(m_current);
+    static bool isFile(const NewItem& item) {
+        return !item.isFolder && !item.source.empty() && item.linkTarget.empty();
     }
 
     Result state() const { return m_position.state(); }
@@ -170,6 +176,7 @@ private:
     std::vector<FileReader::Outcome> m_sources;  // of each item
     Ref<FileReader> m_reading;
     uint32_t m_current = 0;
+    FileStamp m_begun;                       // of that one when it was opened
     std::unordered_set<uint32_t> m_changed;  // items whose source was written to meanwhile
     std::unordered_set<uint32_t> m_left;     // items whose source could not be opened
     Position m_position{m_run};
