@@ -221,6 +221,17 @@ TEST_F(ZipChange, ConvertsNames) {
     EXPECT_EQ(std::system(("LC_ALL=C.UTF-8 unzip -p '" + command.archive + "' 表.txt | grep -qx 1").c_str()), 0);
 }
 
+TEST_F(ZipChange, OthersReadNamesWhoseHeadersHadOnlyLongNumbers) {
+    const std::string place = ByteWriter().u16(ZipField::Zip64).u16(8).u64(0).bytes;
+    MadeEntry entry{"表.txt", "1", 0, ZipFlagUtf8, Zip64Version, 0, 0x58A66800, place};
+    entry.headerAt = UINT32_MAX;
+    write({entry, {"b", "2"}});
+    command.names = {{"b"}};
+    ASSERT_EQ(run('d'), ArcDone);
+    EXPECT_EQ(seen(), "表.txt=1");
+    EXPECT_EQ(std::system(("LC_ALL=C.UTF-8 unzip -p '" + command.archive + "' 表.txt | grep -qx 1").c_str()), 0);
+}
+
 TEST_F(ZipChange, CommentsAreInTheCodePageOfTheNames) {
     constexpr int chinese = 936;
     MadeEntry entry{EncodeText("说明.txt", chinese), "1"};

@@ -47,6 +47,15 @@ void addUnicodeName(std::string& extra, std::string_view name) {
     extra = field.text(name).bytes;
 }
 
+// What the new central header of an old entry says. Some programs, as those of cloud disks, give every header a ZIP64
+// field. It goes where the numbers are short, and if it was the only one, unzip needs another for a name in UTF-8.
+ZipRecord keptRecord(const ZipEntry& entry, std::string_view old) {
+    ZipRecord record = ZipRecordOf(entry, old);
+    const bool isMarked = (entry.flags & ZipFlagUtf8) && !IsAscii(record.name) && IsValidUtf8(record.name);
+    if (isMarked && !entry.extra.empty()) addUnicodeName(record.centralExtra, record.name);
+    return record;
+}
+
 // Android maps stored entries straight from the file: numbers stand at multiples of 4 bytes, programs at those of a
 // page. Data that began so keep their place, by a field of the length that is missing.
 std::string alignedExtra(std::string_view extra, uint64_t extraAt, uint64_t oldDataAt) {
@@ -196,7 +205,7 @@ bool NewZip::keep(uint32_t index) {
     if (oldPlace == UINT32_MAX || headerAt >= UINT32_MAX || m_sizes.contains(index) || m_run.has("-stl")) {
         const ZipEntry entry = oldEntry(index);
         takeNewest(entry);
-        ZipRecord record = ZipRecordOf(entry, old);
+        ZipRecord record = keptRecord(entry, old);
         record.headerAt = headerAt;
         AppendCentralHeader(m_records, record);
     } else {
@@ -222,7 +231,7 @@ bool NewZip::readLocal(uint32_t index, LocalHeader& header) const {
 
 bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
     const ZipEntry entry = oldEntry(index);
-    ZipRecord record = ZipRecordOf(entry, oldRecord(index));
+    ZipRecord record = keptRecord(entry, oldRecord(index));
     record.headerAt = m_file.position();
 
     LocalHeader header;
