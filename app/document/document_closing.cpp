@@ -30,9 +30,18 @@ int depthOf(const CKAVORODoc& document, const TabData& tab) {
     return parent ? 1 + depthOf(document, *parent) : 0;
 }
 
-// An archive that was opened from inside another closes before it, so that its changes still reach the parent.
+// An archive that was opened from inside another closes before it, so that its changes still reach the parent. So does
+// one that was saved from there under another name: what stays out of it may belong into the older one.
 void putInnerFirst(std::vector<std::shared_ptr<TabData>>& closing, const CKAVORODoc& document) {
-    std::ranges::stable_sort(closing, std::greater(), [&](const auto& tab) { return depthOf(document, *tab); });
+    const auto depth = [&](const auto& tab) {
+        int deepest = depthOf(document, *tab);
+        for (const OpenedItem& item : tab->openedItems) {
+            const TabData* const parent = item.older ? ParentTab(document, item.older->archive) : nullptr;
+            if (parent) deepest = std::max(deepest, 1 + depthOf(document, *parent));
+        }
+        return deepest;
+    };
+    std::ranges::stable_sort(closing, std::greater(), depth);
 }
 
 // What was edited deeper inside reaches an archive only through those between.

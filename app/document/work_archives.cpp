@@ -12,6 +12,7 @@
 #include "common/files/laid_folder.h"
 #include "common/files/lent_file.h"
 #include "common/files/move_file.h"
+#include "common/files/opened_folders.h"
 #include "common/files/trash.h"
 #include "common/files/work_folders.h"
 #include "common/look/look.h"
@@ -95,16 +96,26 @@ std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason) {
     return GetUniqueTempPath("new", GetText(Str::NewArchivePlaceholder) + std::string(extension), reason);
 }
 
-const TabData* ParentTab(const CKAVORODoc& document, const TabData& tab) {
-    if (!IsWorkCopy(tab.path)) return nullptr;
+const TabData* ParentTab(const CKAVORODoc& document, const ArcFile& inner) {
+    if (!IsWorkCopy(inner.path)) return nullptr;
     for (const auto& other : document.tabs()) {  // its entry may have moved to another archive since it was opened
-        if (std::ranges::find(other->openedItems, tab.path, &OpenedItem::file) != other->openedItems.end())
+        if (std::ranges::find(other->openedItems, inner.path, &OpenedItem::file) != other->openedItems.end())
             return other.get();
     }
     for (const auto& other : document.tabs()) {
-        if (!other->workFolder.empty() && IsBelow(tab.path, other->workFolder)) return other.get();
+        if (!other->workFolder.empty() && IsBelow(inner.path, other->workFolder)) return other.get();
     }
     return nullptr;
+}
+
+bool HasPlaceToStay(const CKAVORODoc& document, const ArcFile& archive) {
+    if (!IsWorkCopy(archive.path)) return true;
+    if (const TabData* const parent = ParentTab(document, archive)) {
+        const auto& items = parent->openedItems;
+        return std::ranges::find(items, archive.path, &OpenedItem::file) != items.end();
+    }
+    const fs::path laid = LaidFolder::around(archive.path).path;
+    return IsOpenedCopy(archive.path) && !laid.empty() && !ClosedAt(laid.parent_path());  // another window has it
 }
 
 std::vector<std::shared_ptr<TabData>> InnerTabs(const CKAVORODoc& document, const TabData& tab) {

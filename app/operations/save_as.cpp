@@ -304,7 +304,7 @@ static void noteOlder(TabData& tab, const ArcFile& older) {
 static void saveAndShow(CKAVORODoc& document, QWidget* owner, TabData& tab, ArcOperation& operation) {
     const std::string before = ShownPath(document, tab);
     const ArcFile older = tab;
-    const bool staysThere = !tab.isNew && !IsWorkCopy(tab.path);
+    const bool staysThere = !tab.isNew && HasPlaceToStay(document, tab);
     const std::optional<ArcFile> saved = SaveArchive(document, tab, operation, owner);
     if (!saved) return;
     if (staysThere) noteOlder(tab, older);

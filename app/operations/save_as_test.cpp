@@ -610,6 +610,52 @@ TEST_F(SavingAs, WhatWaitsInAnArchiveInsideGoesIntoBothArchivesAroundIt) {
     }
 }
 
+// One piece out of the archive of a season was saved for a guest, and the notes in it are still open. Those for the
+// season must reach it, also when the window closes with all archives.
+TEST_F(SavingAs, ALaterEditIsOfferedToAnOlderArchiveInsideAnotherOneWhileThatIsOpen) {
+    for (const bool isOuterOpen : {true, false}) {
+        ASSERT_TRUE(run("rm -f *.zip && printf old > doc && zip -q inner.zip doc && zip -qm a.zip inner.zip"));
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+        TabData& outer = tab();
+        TabData& inner = showInnerArchive();
+        const std::string copy = OpenedCopies(document, {0}).at(0);
+        saveAs("現在の形式");
+        const std::string made = inner.path;
+        ASSERT_TRUE(isOuterOpen || document.closeTab(outer));
+        std::ofstream(copy) << "edited";
+        using Answers = std::deque<ScriptedUser::Answer>;
+        const ScriptedUser user(isOuterOpen ? Answers{{Button::No}, {Button::Yes}, {Button::Yes}}
+                                            : Answers{{Button::No}});
+        EXPECT_TRUE(document.closeOtherTabs(nullptr));
+        ASSERT_EQ(user.said.size(), isOuterOpen ? 3U : 1U);
+        if (isOuterOpen) {
+            EXPECT_TRUE(user.said[1].contains("/a.zip/inner.zip")) << user.said[1].toStdString();
+        }
+        EXPECT_TRUE(run(std::string("unzip -p a.zip >now.zip && test \"$(unzip -p now.zip)\" = ") +
+                        (isOuterOpen ? "edited" : "old")));
+        EXPECT_TRUE(run("test \"$(unzip -p '" + made + "')\" = old"));
+    }
+}
+
+// He has moved the piece to a window of its own before.
+TEST_F(SavingAs, SoItIsWhileAnotherWindowHasTheOneAroundIt) {
+    ASSERT_TRUE(run("printf old > doc && zip -q inner.zip doc && zip -qm a.zip inner.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = tab();
+    CKAVORODoc other{AskBeforeRelease};
+    ASSERT_TRUE(other.openArchive(OpenedCopies(document, {0}).at(0)));
+    const std::string copy = OpenedCopies(other, {0}).at(0);
+    ChooseInSaveDialog("現在の形式");
+    SaveArchiveAs(other, nullptr);
+    std::ofstream(copy) << "edited";
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}, {Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(other, other.current()));
+    ASSERT_EQ(user.said.size(), 2U);
+    EXPECT_TRUE(user.said[1].contains("inner.zip")) << user.said[1].toStdString();
+    EXPECT_TRUE(document.closeTab(outer));
+    EXPECT_TRUE(run("unzip -p a.zip >now.zip && test \"$(unzip -p now.zip)\" = edited"));
+}
+
 TEST_F(SavingAs, AnEditInAClosedArchiveInsideIsOfferedWhenThatIsOpenedAgainFromTheNewOne) {
     ASSERT_TRUE(run("printf old > doc && zip -q inner.zip doc && zip -qm a.zip inner.zip"));
     ASSERT_TRUE(document.openArchive(folder / "a.zip"));

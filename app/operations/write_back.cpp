@@ -108,14 +108,16 @@ bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when
 
 // The tab's archive was saved under another name since the items were opened. Gives those whose edits the older one can
 // take, and lists that in `older`. None: it is no place for them.
-std::vector<OpenedItem*> findInOlder(const TabData& tab, std::vector<OpenedItem*> items, TabData& older,
-                                     ArcOperation& operation) {
+std::vector<OpenedItem*> findInOlder(const CKAVORODoc& document, const TabData& tab, std::vector<OpenedItem*> items,
+                                     TabData& older, ArcOperation& operation) {
     std::erase_if(items, [&](const OpenedItem* item) {
         if (!item->older || item->older->archive.path == tab.path) return true;
         return ChangeTimeOf(item->file) == item->older->item.offered;  // he was asked before he saved the archive
     });
     if (items.empty()) return {};
     static_cast<ArcFile&>(older) = items.front()->older->archive;
+    older.title = LastPart(older.path);
+    if (!HasPlaceToStay(document, older)) return {};
     // The disk of the older one may have gone for good since then, as that of an office at home.
     const auto mayTakeThem = [file = ArcFile(older)] {
         return TakesBack(file) && IsThere(file.path) && !ReasonAgainstChange(file);
@@ -136,10 +138,11 @@ std::vector<OpenedItem*> findInOlder(const TabData& tab, std::vector<OpenedItem*
 // As when the user has made a version for others and goes on with his own text: what the new archive is not to get may
 // belong into the older one. Gives his answer about that; a No means that nothing is left to ask, and Ignore that not
 // all could be stored there, as he knows. Nothing: the older one is no place for the edits either.
-std::optional<int> askAboutOlder(const TabData& tab, const std::vector<OpenedItem*>& edited, ArcOperation& operation) {
+std::optional<int> askAboutOlder(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& edited,
+                                 ArcOperation& operation) {
     const QScopedValueRollback<std::optional<std::string>> ownPassword(operation.password, std::nullopt);
     TabData older;
-    const std::vector<OpenedItem*> items = findInOlder(tab, edited, older, operation);
+    const std::vector<OpenedItem*> items = findInOlder(document, tab, edited, older, operation);
     if (operation.cancel) return Button::Cancel;  // as when the window is closed meanwhile: no answer about the edit
     if (items.empty()) return std::nullopt;
     std::vector<OpenedItem*> copies;
@@ -150,7 +153,7 @@ std::optional<int> askAboutOlder(const TabData& tab, const std::vector<OpenedIte
         isOne ? ToQString("'" + copies.front()->entry + "'") : QString::number(copies.size()) + " 個のファイル";
     const QString names = isOne ? QString() : EntryLines(copies) + "\n";
     const int answer = AskAboutEdits(edits + " の変更を、元の書庫に保存しますか？\n", copies, StaysOut,
-                                     names + "\n元の書庫: " + ToQString(older.path));
+                                     names + "\n元の書庫: " + ToQString(ShownPath(document, older)));
     for (OpenedItem* item : items) item->offered = item->older->item.offered;
     if (answer == Button::No) return answer;
     bool areStored = true;
@@ -177,11 +180,11 @@ int askAbout(const CKAVORODoc& document, const TabData& tab, OpenedItem& item, W
              ArcOperation& operation) {
     const bool isSavedNext = when == WriteBackWhen::SavingAs;
     const bool isLost = !isSavedNext && item.older && tab.entries->find(item.entry) == ArcEntryMap::None;
-    if (const auto answer = isLost ? askAboutOlder(tab, {&item}, operation) : std::nullopt) return *answer;
+    if (const auto answer = isLost ? askAboutOlder(document, tab, {&item}, operation) : std::nullopt) return *answer;
     const int answer = AskAboutEdits(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), {&item}, afterNo(when),
                                      ArchiveLine(document, tab));
     if (answer != Button::No || isSavedNext || isLost) return answer;
-    return askAboutOlder(tab, {&item}, operation).value_or(answer);
+    return askAboutOlder(document, tab, {&item}, operation).value_or(answer);
 }
 
 // Asks about these edits and puts them back. Nothing: all have been asked about. Else there are no more questions, and
@@ -191,7 +194,7 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered, when);
     if (answerForAll == Button::No && when != WriteBackWhen::SavingAs)
-        answerForAll = askAboutOlder(tab, offered, operation).value_or(Button::No);
+        answerForAll = askAboutOlder(document, tab, offered, operation).value_or(Button::No);
     for (size_t at = 0; at < offered.size(); ++at) {
         OpenedItem* const item = offered[at];
         // The click that brought the user back may have selected another entry, or opened the folder he needs next.
