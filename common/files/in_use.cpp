@@ -44,30 +44,52 @@ std::vector<fs::path> entriesOf(const fs::path& folder) {
 
 using FileNumber = std::pair<unsigned long, unsigned long>;  // its inode and its disk, as the kernel lists watches
 
-std::set<FileNumber> filesBelow(const fs::path& folder) {
-    std::set<FileNumber> files;
-    std::error_code reason;
-    for (fs::recursive_directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
-        struct stat status {};
-        if (lstat(at->path().c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
-        files.emplace(status.st_ino, static_cast<unsigned long>(major(status.st_dev)) << 20 | minor(status.st_dev));
-    }
-    return files;
+FileNumber numberOf(const struct stat& status) {
+    return {status.st_ino, static_cast<unsigned long>(major(status.st_dev)) << 20 | minor(status.st_dev)};
 }
 
-bool watchesOneOf(const std::set<FileNumber>& files, const fs::path& watcher) {
+// What editors watch: the files that they show, or the folders of these.
+struct Watchable {
+    std::set<FileNumber> files, folders;
+    FileNumber above;  // the folder around all that
+};
+
+Watchable watchableIn(const fs::path& folder) {
+    Watchable all;
+    struct stat status {};
+    if (lstat(folder.parent_path().c_str(), &status) == 0) all.above = numberOf(status);
+    const auto add = [&](const fs::path& path) {
+        if (lstat(path.c_str(), &status) != 0) return;
+        if (S_ISREG(status.st_mode)) all.files.insert(numberOf(status));
+        if (S_ISDIR(status.st_mode)) all.folders.insert(numberOf(status));
+    };
+    add(folder);
+    std::error_code reason;
+    for (fs::recursive_directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason))
+        add(at->path());
+    return all;
+}
+
+std::set<FileNumber> watchedBy(const fs::path& watcher) {
+    std::set<FileNumber> watched;
     std::istringstream lines(ReadWhatIsThere(watcher));
     for (std::string line; std::getline(lines, line);) {
         FileNumber file;
-        if (sscanf(line.c_str(), "inotify wd:%*x ino:%lx sdev:%lx", &file.first, &file.second) == 2 &&
-            files.contains(file)) {
-            return true;
-        }
+        if (sscanf(line.c_str(), "inotify wd:%*x ino:%lx sdev:%lx", &file.first, &file.second) == 2)
+            watched.insert(file);
     }
-    return false;
+    return watched;
 }
 
-bool isUsing(const fs::path& process, const std::string& mark, const std::set<FileNumber>& files) {
+bool watchesOneOf(const Watchable& all, const fs::path& watcher) {
+    const std::set<FileNumber> watched = watchedBy(watcher);
+    const auto isWatched = [&](const FileNumber& file) { return watched.contains(file); };
+    if (std::ranges::any_of(all.files, isWatched)) return true;
+    // Who watches the folder above, too, looks after the whole disk, as a search or a backup does.
+    return !isWatched(all.above) && std::ranges::any_of(all.folders, isWatched);
+}
+
+bool isUsing(const fs::path& process, const std::string& mark, const Watchable& files) {
     const auto leadsThere = [&](const fs::path& link) { return targetOf(link).find(mark) != std::string::npos; };
     if (ReadWhatIsThere(process / "cmdline").find(mark) != std::string::npos) return true;
     if (leadsThere(process / "cwd") || leadsThere(process / "exe")) return true;
@@ -148,7 +170,7 @@ std::set<std::string> ProgramsUsing(const fs::path& workFolder) {
     // The name of a run is unique, while the path before it may be written in several ways, as in a URL.
     const fs::path all = UserFolder(UserPlace::Cache) / "work";
     const std::string mark = "/" + workFolder.lexically_relative(all).native() + "/";
-    const std::set<FileNumber> files = filesBelow(workFolder);
+    const Watchable files = watchableIn(workFolder);
     std::set<std::string> names;
     for (const fs::path& process : entriesOf("/proc")) {
         const std::string number = process.filename();

@@ -218,14 +218,20 @@ TEST(WorkFolders, AnEditIsRescuedWhileItsProgramKeepsTheFileOpen) {
 TEST(WorkFolders, AFileIsInUseWhileAnEditorWatchesIt) {
     std::error_code reason;
     const LaidFolder laid = layFiles(CreateTempWorkFolder("opened", reason));
-    const Descriptor watcher(inotify_init1(IN_CLOEXEC));
-    const int tab = inotify_add_watch(watcher.get(), (laid.path / "sub/edited.txt").c_str(), IN_MODIFY);
-    ASSERT_GE(tab, 0);
+    const Descriptor watcher(inotify_init1(IN_CLOEXEC));  // the editor shares it
+    const auto watch = [&](const fs::path& path) { return inotify_add_watch(watcher.get(), path.c_str(), IN_MODIFY); };
     const pid_t editor = fork();
     while (editor == 0) pause();
-    EXPECT_EQ(ProgramsUsing(laid.path).size(), 1u);
-    inotify_rm_watch(watcher.get(), tab);  // the editor shares the watcher
-    EXPECT_TRUE(ProgramsUsing(laid.path).empty()) << "it has closed the tab";
+    // Once it has saved a file by renaming, some watch only the folder.
+    for (const char* watched : {"sub/edited.txt", "sub"}) {
+        const int tab = watch(laid.path / watched);
+        EXPECT_EQ(ProgramsUsing(laid.path).size(), 1u) << watched;
+        inotify_rm_watch(watcher.get(), tab);
+        EXPECT_TRUE(ProgramsUsing(laid.path).empty()) << "it has closed the tab";
+    }
+    watch(laid.path / "sub");
+    watch(laid.path.parent_path());
+    EXPECT_TRUE(ProgramsUsing(laid.path).empty()) << "a search watches all folders";
     kill(editor, SIGKILL);
     waitpid(editor, nullptr, 0);
     RemoveOwnWorkFolders();
