@@ -26,10 +26,11 @@ struct OpenedItem {
         Lent,   // dragged or copied out, to be used by anybody
         Beside  // a neighbour of what was tried, which its program may write at any time
     } way = Opened;
-    bool isRefused = false;            // the user did not want its last edit in the archive
-    bool isKnownMissing = false;       // he was told that the archive does not take what he was asked about
-    std::shared_ptr<OlderCopy> older;  // null: the archive was not saved under another name since
-    ArcName name() const;              // by which an archive that others may have changed is asked for the entry
+    bool isRefused = false;       // the user did not want its last edit in the archive
+    bool isKnownMissing = false;  // he was told that the archive does not take what he was asked about
+    // Of the archives that were saved under another name since, the last one and the first one.
+    std::vector<std::shared_ptr<OlderCopy>> older;
+    ArcName name() const;  // by which an archive that others may have changed is asked for the entry
     bool isEdited() const { return IsChanged(file, stamp); }
     // That edit is saved in a folder of the user's, since the archive did not take it.
     bool liesElsewhere() const { return isRefused && isKnownMissing; }

@@ -36,8 +36,10 @@ void putInnerFirst(std::vector<std::shared_ptr<TabData>>& closing, const CKAVORO
     const auto depth = [&](const auto& tab) {
         int deepest = depthOf(document, *tab);
         for (const OpenedItem& item : tab->openedItems) {
-            const TabData* const parent = item.older ? ParentTab(document, item.older->archive) : nullptr;
-            if (parent) deepest = std::max(deepest, 1 + depthOf(document, *parent));
+            for (const std::shared_ptr<OlderCopy>& older : item.older) {
+                const TabData* const parent = ParentTab(document, older->archive);
+                if (parent) deepest = std::max(deepest, 1 + depthOf(document, *parent));
+            }
         }
         return deepest;
     };

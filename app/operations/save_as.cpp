@@ -4,6 +4,9 @@
 #include <algorithm>
 #include <climits>
 #include <filesystem>
+#include <memory>
+#include <utility>
+#include <vector>
 
 #include "app/archiver/may_change.h"
 #include "app/core/file_dialogs.h"
@@ -292,12 +295,15 @@ static void offerEditsAgain(TabData& tab, const ArcFile& saved) {
     }
 }
 
-// Later edits go to the new archive. What the user does not want there may still belong into the older one.
+// Later edits go to the new archive. What the user does not want there may still belong into the older one, or into the
+// first of all: he may have made several versions for others.
 static void noteOlder(TabData& tab, const ArcFile& older) {
     tab.leftBeside.clear();
     for (OpenedItem& item : tab.openedItems) {
-        item.older.reset();
-        if (item.way == OpenedItem::Opened) item.older = std::make_shared<OlderCopy>(OlderCopy{older, item});
+        std::vector<std::shared_ptr<OlderCopy>> before = std::exchange(item.older, {});
+        if (item.way != OpenedItem::Opened) continue;
+        item.older.push_back(std::make_shared<OlderCopy>(OlderCopy{older, item}));
+        if (!before.empty() && before.back()->archive.path != older.path) item.older.push_back(before.back());
     }
 }
 

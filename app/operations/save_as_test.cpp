@@ -502,6 +502,23 @@ TEST_F(SavingAs, AnEditForWhichTheOlderArchiveHasANewerTextCanBeSavedElsewhere) 
     EXPECT_TRUE(run("test \"$(unzip -p a.zip doc)\" = newer"));
 }
 
+// He has made a version for the printer and one for the customer, and goes on with his own text.
+TEST_F(SavingAs, ALaterEditThatStaysOutOfTwoVersionsIsOfferedToTheFirstArchive) {
+    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    saveAs("現在の形式");
+    const std::string first = tab().path;
+    saveAs("現在の形式");
+    std::ofstream(copy) << "mine";
+    const ScriptedUser user({{Button::No}, {Button::No}, {Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_EQ(user.said.size(), 3U);
+    EXPECT_FALSE(AwaitsWriteBack(document, tab()));
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = mine && test \"$(unzip -p '" + first + "')\" = old"));
+    EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = old"));
+}
+
 // He has made this month's archive of the last one's, and looks something up in that. What he has open is for the new
 // one, also after that was closed for a while.
 TEST_F(SavingAs, ANewArchiveThatIsOpenedAgainGetsLaterEditsWhileTheOlderOneIsOpen) {

@@ -106,16 +106,16 @@ bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when
     return isAnswered;
 }
 
-// The tab's archive was saved under another name since the items were opened. Gives those whose edits the older one can
-// take, and lists that in `older`. None: it is no place for them.
+// The tab's archive was saved under another name since the items were opened. Gives those whose edits the older one at
+// that place of `OpenedItem::older` can take, and lists that in `older`. None: it is no place for them.
 std::vector<OpenedItem*> findInOlder(const CKAVORODoc& document, const TabData& tab, std::vector<OpenedItem*> items,
-                                     TabData& older, ArcOperation& operation) {
+                                     size_t at, TabData& older, ArcOperation& operation) {
     std::erase_if(items, [&](const OpenedItem* item) {
-        if (!item->older || item->older->archive.path == tab.path) return true;
-        return ChangeTimeOf(item->file) == item->older->item.offered;  // he was asked before he saved the archive
+        if (item->older.size() <= at || item->older[at]->archive.path == tab.path) return true;
+        return ChangeTimeOf(item->file) == item->older[at]->item.offered;  // he was asked before he saved the archive
     });
     if (items.empty()) return {};
-    static_cast<ArcFile&>(older) = items.front()->older->archive;
+    static_cast<ArcFile&>(older) = items.front()->older[at]->archive;
     older.title = LastPart(older.path);
     if (!HasPlaceToStay(document, older)) return {};
     // The disk of the older one may have gone for good since then, as that of an office at home.
@@ -129,49 +129,68 @@ std::vector<OpenedItem*> findInOlder(const CKAVORODoc& document, const TabData& 
     if (code != ArcDone) return {};
     // Where it has another text by now, the edit can be saved elsewhere.
     std::erase_if(items, [&](const OpenedItem* item) {
-        const OlderCopy& copy = *item->older;
+        const OlderCopy& copy = *item->older[at];
         return copy.archive.path != older.path || older.entries->find(copy.item.entry) == ArcEntryMap::None;
     });
     return items;
 }
 
-// As when the user has made a version for others and goes on with his own text: what the new archive is not to get may
-// belong into the older one. Gives his answer about that; a No means that nothing is left to ask, and Ignore that not
-// all could be stored there, as he knows. Nothing: the older one is no place for the edits either.
-std::optional<int> askAboutOlder(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& edited,
-                                 ArcOperation& operation) {
-    const QScopedValueRollback<std::optional<std::string>> ownPassword(operation.password, std::nullopt);
-    TabData older;
-    const std::vector<OpenedItem*> items = findInOlder(document, tab, edited, older, operation);
-    if (operation.cancel) return Button::Cancel;  // as when the window is closed meanwhile: no answer about the edit
-    if (items.empty()) return std::nullopt;
-    std::vector<OpenedItem*> copies;
-    for (const OpenedItem* item : items) copies.push_back(&item->older->item);
+int askAboutOlderCopies(const std::vector<OpenedItem*>& copies, size_t at, const std::string& older) {
     // It follows a question about the other archive, and must not look like the same one.
+    const QString archive = at == 0 ? "元の書庫" : "最初の書庫";
     const bool isOne = copies.size() == 1;
     const QString edits =
         isOne ? ToQString("'" + copies.front()->entry + "'") : QString::number(copies.size()) + " 個のファイル";
     const QString names = isOne ? QString() : EntryLines(copies) + "\n";
-    const int answer = AskAboutEdits(edits + " の変更を、元の書庫に保存しますか？\n", copies, StaysOut,
-                                     names + "\n元の書庫: " + ToQString(ShownPath(document, older)));
-    for (OpenedItem* item : items) item->offered = item->older->item.offered;
+    return AskAboutEdits(edits + " の変更を、" + archive + "に保存しますか？\n", copies, StaysOut,
+                         names + "\n" + archive + ": " + ToQString(older));
+}
+
+// Gives the user's answer about that older archive, and takes what it has got out of `edited`. Ignore: not all could be
+// stored there, as he knows. Nothing: it is no place for the edits.
+std::optional<int> askAboutOneOlder(const CKAVORODoc& document, const TabData& tab, std::vector<OpenedItem*>& edited,
+                                    size_t at, ArcOperation& operation) {
+    const QScopedValueRollback<std::optional<std::string>> ownPassword(operation.password, std::nullopt);
+    TabData older;
+    const std::vector<OpenedItem*> items = findInOlder(document, tab, edited, at, older, operation);
+    if (operation.cancel) return Button::Cancel;  // as when the window is closed meanwhile: no answer about the edit
+    if (items.empty()) return std::nullopt;
+    std::vector<OpenedItem*> copies;
+    for (const OpenedItem* item : items) copies.push_back(&item->older[at]->item);
+    const int answer = askAboutOlderCopies(copies, at, ShownPath(document, older));
+    for (OpenedItem* item : items) item->offered = item->older[at]->item.offered;
     if (answer == Button::No) return answer;
     bool areStored = true;
     for (OpenedItem* item : items) {
-        OpenedItem& copy = item->older->item;
+        OpenedItem& copy = item->older[at]->item;
         if (answer == Button::Yes && !WasCancelled(operation) && PutBack(older, copy, operation)) {
             item->settle(copy.stamp);
             item->isRefused = true;
         }
         if (!copy.isEdited()) {
             GiveUpEdit(*item);  // it may have been saved elsewhere
+            std::erase(edited, item);
             continue;
         }
         copy.offered = NoTime;
         areStored = false;
     }
-    if (areStored) return Button::No;
+    if (areStored) return Button::Yes;
     return answer == Button::Yes && !WasCancelled(operation) ? Button::Ignore : Button::Cancel;
+}
+
+// As when the user has made a version for others and goes on with his own text: what the new archive is not to get may
+// belong into an older one. Gives his answer about that; a No means that nothing is left to ask, and Ignore that not
+// all could be stored there, as he knows. Nothing: no older one is a place for the edits either.
+std::optional<int> askAboutOlder(const CKAVORODoc& document, const TabData& tab, std::vector<OpenedItem*> edited,
+                                 ArcOperation& operation) {
+    std::optional<int> answer;
+    for (size_t at = 0; at < 2; ++at) {
+        const std::optional<int> one = askAboutOneOlder(document, tab, edited, at, operation);
+        if (one && one != Button::No && one != Button::Yes) return one;
+        if (one) answer = Button::No;
+    }
+    return answer;
 }
 
 // The user's answer about one edit. Who has deleted the entry after he saved the archive under another name is asked
@@ -179,7 +198,7 @@ std::optional<int> askAboutOlder(const CKAVORODoc& document, const TabData& tab,
 int askAbout(const CKAVORODoc& document, const TabData& tab, OpenedItem& item, WriteBackWhen when,
              ArcOperation& operation) {
     const bool isSavedNext = when == WriteBackWhen::SavingAs;
-    const bool isLost = !isSavedNext && item.older && tab.entries->find(item.entry) == ArcEntryMap::None;
+    const bool isLost = !isSavedNext && !item.older.empty() && tab.entries->find(item.entry) == ArcEntryMap::None;
     if (const auto answer = isLost ? askAboutOlder(document, tab, {&item}, operation) : std::nullopt) return *answer;
     const int answer = AskAboutEdits(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), {&item}, afterNo(when),
                                      ArchiveLine(document, tab));
