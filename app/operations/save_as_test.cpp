@@ -557,6 +557,23 @@ TEST_F(SavingAs, ManyLaterEditsThatStayOutOfTheNewArchiveAreOfferedToTheOlderOne
     EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = oldoldoldoldoldold"));
 }
 
+TEST_F(SavingAs, OfManyLaterEditsTheOlderArchiveIsOfferedThoseThatTheNewOneHasLost) {
+    ASSERT_TRUE(run("for name in 1 2 3 4 5 6; do printf old > $name; done && zip -q a.zip [1-6]"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::vector<std::string> copies = OpenedCopies(document, {0, 1, 2, 3, 4, 5});
+    saveAs("現在の形式");
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        ASSERT_TRUE(DeleteEntries(document, nullptr, tab(), {{.path = "1"}, {.path = "2"}}));
+    }
+    for (const std::string& copy : copies) std::ofstream(copy) << "new";
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}, {Button::Cancel}});
+    EXPECT_FALSE(WriteBackOpenedItems(document, tab()));
+    EXPECT_EQ(user.said.size(), 3U);
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = newoldoldoldoldold"));
+    EXPECT_TRUE(run("test \"$(unzip -p '" + tab().path + "')\" = newnewnewnew")) << "the others go there first";
+}
+
 // As when it lies on a disk at work, and he goes on at home.
 TEST_F(SavingAs, AnOlderArchiveWhoseDiskIsGoneHoldsUpNobody) {
     editAfterSaveAs();

@@ -140,9 +140,9 @@ int askAboutOlderCopies(const std::vector<OpenedItem*>& copies, size_t at, const
     const QString archive = at == 0 ? "元の書庫" : "最初の書庫";
     const bool isOne = copies.size() == 1;
     const QString edits =
-        isOne ? ToQString("'" + copies.front()->entry + "'") : QString::number(copies.size()) + " 個のファイル";
+        isOne ? ToQString("'" + copies.front()->entry + "' ") : QString::number(copies.size()) + " 個のファイル";
     const QString names = isOne ? QString() : EntryLines(copies) + "\n";
-    return AskAboutEdits(edits + " の変更を、" + archive + "に保存しますか？\n", copies, StaysOut,
+    return AskAboutEdits(edits + "の変更を、" + archive + "に保存しますか？\n", copies, StaysOut,
                          names + "\n" + archive + ": " + ToQString(older));
 }
 
@@ -193,16 +193,20 @@ std::optional<int> askAboutOlder(const CKAVORODoc& document, const TabData& tab,
     return answer;
 }
 
-// The user's answer about one edit. Who has deleted the entry after he saved the archive under another name is asked
-// about the older one at once.
+// Whether the user has deleted its entry after he saved the archive under another name. Then he is asked about the
+// older one at once.
+bool isForOlder(const TabData& tab, const OpenedItem& item, WriteBackWhen when) {
+    return when != WriteBackWhen::SavingAs && !item.older.empty() && tab.entries->find(item.entry) == ArcEntryMap::None;
+}
+
+// The user's answer about one edit.
 int askAbout(const CKAVORODoc& document, const TabData& tab, OpenedItem& item, WriteBackWhen when,
              ArcOperation& operation) {
-    const bool isSavedNext = when == WriteBackWhen::SavingAs;
-    const bool isLost = !isSavedNext && !item.older.empty() && tab.entries->find(item.entry) == ArcEntryMap::None;
+    const bool isLost = isForOlder(tab, item, when);
     if (const auto answer = isLost ? askAboutOlder(document, tab, {&item}, operation) : std::nullopt) return *answer;
     const int answer = AskAboutEdits(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), {&item}, afterNo(when),
                                      ArchiveLine(document, tab));
-    if (answer != Button::No || isSavedNext || isLost) return answer;
+    if (answer != Button::No || when == WriteBackWhen::SavingAs || isLost) return answer;
     return askAboutOlder(document, tab, {&item}, operation).value_or(answer);
 }
 
@@ -214,12 +218,18 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered, when);
     if (answerForAll == Button::No && when != WriteBackWhen::SavingAs)
         answerForAll = askAboutOlder(document, tab, offered, operation).value_or(Button::No);
+    // What the archive has lost was not meant by that. It comes last, so that its questions hold up nothing.
+    const auto isMeant = [&](const OpenedItem* item) { return !isForOlder(tab, *item, when); };
+    if (answerForAll == Button::Yes) std::stable_partition(offered.begin(), offered.end(), isMeant);
     for (size_t at = 0; at < offered.size(); ++at) {
         OpenedItem* const item = offered[at];
         // The click that brought the user back may have selected another entry, or opened the folder he needs next.
         const SelectionStays selectionStays(tab, tab.entries->find(item->entry));
         const bool hasMovedOn = tab.folderLeft.value_or(tab.currentFolder) != tab.currentFolder;
-        const int answer = answerForAll ? *answerForAll : askAbout(document, tab, *item, when, operation);
+        std::optional<int> known = answerForAll;
+        if (known == Button::Yes && !isMeant(item))
+            known = askAboutOlder(document, tab, {item}, operation).value_or(*known);
+        const int answer = known ? *known : askAbout(document, tab, *item, when, operation);
         if (answer == Button::No) {
             if (when != WriteBackWhen::SavingAs) GiveUpEdit(*item);  // else the new archive may get it
         } else if (answer == Button::Ignore) {
