@@ -55,6 +55,12 @@ void pass(QDataStream& stream, std::string& text) {
     text = bytes.toStdString();
 }
 
+void pass(QDataStream& stream, ArcFile& file) {
+    const auto passAll = [&](auto&... fields) { (pass(stream, fields), ...); };
+    passAll(file.path, file.type, file.tarKind, file.headerKind, file.container, file.size, file.dataOffset,
+            file.isEmpty, file.isPlain, file.namesCodePage, file.stamp, file.access);
+}
+
 void pass(QDataStream& stream, OpenedItem& item) {
     pass(stream, item.entry);
     pass(stream, item.file);
@@ -65,6 +71,14 @@ void pass(QDataStream& stream, OpenedItem& item) {
     pass(stream, item.way);
     pass(stream, item.isRefused);
     pass(stream, item.isKnownMissing);
+    auto older = static_cast<uint8_t>(item.older.size());
+    pass(stream, older);
+    item.older.resize(older);
+    for (std::shared_ptr<OlderCopy>& one : item.older) {
+        if (!one) one = std::make_shared<OlderCopy>();
+        pass(stream, one->archive);
+        pass(stream, one->item);
+    }
 }
 
 // Empty: the copy's entry has not gone along. Only editors are followed, not what other programs got to keep.

@@ -510,6 +510,7 @@ TEST_F(SavingAs, ALaterEditThatStaysOutOfTwoVersionsIsOfferedToTheFirstArchive) 
     saveAs("現在の形式");
     const std::string first = tab().path;
     saveAs("現在の形式");
+    TakeOverCopies(tab(), LeaveCopies(tab()).folder);  // as when the tab moves to another window
     std::ofstream(copy) << "mine";
     const ScriptedUser user({{Button::No}, {Button::No}, {Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
