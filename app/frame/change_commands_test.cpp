@@ -257,6 +257,29 @@ TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
     }
 }
 
+TEST_F(ChangeCommands, WhatWasSavedBesideAnEntryIsOfferedBeforeTheArchiveLeavesByMouse) {
+    const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
+    const fs::path copy = TakeOutForOpening(window.document(), &window, entry, OpenFor::Showing).at(0);
+    CMyTabCtrl& bar = window.tabBar();
+    const auto isDragged = [&] {
+        settle();                                        // the last one has gone
+        QTimer::singleShot(0, [] { QDrag::cancel(); });  // or it would wait for the mouse
+        emit bar.findChild<RightDrag*>()->started(bar.tabRect(0).center());
+        return window.findChild<QDrag*>() != nullptr;
+    };
+    ScriptedUser user({{Button::Yes}, {Button::No}});
+    for (const char* name : {"wanted.pdf", "unwanted.pdf"}) {
+        std::ofstream(copy.parent_path() / name) << "exported";
+        const size_t before = user.said.size();
+        EXPECT_FALSE(isDragged()) << "the letter would lack " << name;
+        ASSERT_TRUE(WaitFor([&] { return user.said.size() == before + 1 && !window.document().operation(); }));
+        EXPECT_TRUE(isDragged()) << "he has answered";
+    }
+    EXPECT_NE(entries().find("docs/wanted.pdf"), ArcEntryMap::None);
+    EXPECT_EQ(entries().find("docs/unwanted.pdf"), ArcEntryMap::None);
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
 TEST_F(ChangeCommands, AnEditThatWasPutOffIsOfferedAgainBeforeItsEntryIsTakenOut) {
     edit("edited");
     const fs::path extracted = folder / "out/b.txt";

@@ -132,10 +132,16 @@ bool MayDrag(CMainFrame& window, TabData& tab, const std::vector<uint32_t>& entr
     CKAVORODoc& document = window.document();
     if (document.operation()) return true;
     OfferPutOffEdits(document, tab, entries);
-    if (!AwaitsWriteBack(document, tab)) return true;
-    document.whenAtRest([&window, &document, dragged = tab.weak_from_this()] {
+    const bool isGivenAway = entries.empty() && !tab.isSite();
+    const bool lacksMade = isGivenAway && LacksWhatWasMade(document, tab);
+    if (!lacksMade && !AwaitsWriteBack(document, tab)) return true;
+    document.whenAtRest([&window, &document, lacksMade, dragged = tab.weak_from_this()] {
         TabData* const open = document.findTab(dragged);
-        if (open && SwitchToTab(document, *open)) CheckShownArchive(window);
+        if (!open || !SwitchToTab(document, *open)) return;
+        if (lacksMade)
+            WriteBackOpenedItems(document, *open, WriteBackWhen::GivingAway);
+        else
+            CheckShownArchive(window);
     });
     return false;
 }

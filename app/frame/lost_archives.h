@@ -18,8 +18,8 @@ bool PutBackBeforeWork(CMainFrame& window);
 // there.
 bool PutBackBeforeTaking(CMainFrame& window, const std::vector<uint32_t>& entries);
 
-// The same before they leave by mouse, or the tab with everything. False: the user is asked as soon as he has released
-// the mouse.
+// The same before they leave by mouse, or the tab with everything: then also what was saved beside entries is missing.
+// False: the user is asked as soon as he has released the mouse.
 bool MayDrag(CMainFrame& window, TabData& tab, const std::vector<uint32_t>& entries = {});
 
 // With a disk all its archives go, and are told of together. What is back when the user has read it stays open.

@@ -316,6 +316,12 @@ LackingEdits EditsLackingIn(const CKAVORODoc& document, const std::string& archi
     return lacking;
 }
 
+bool LacksWhatWasMade(const CKAVORODoc& document, const TabData& tab) {
+    const auto lacksSome = [&](const auto& inner) { return LacksWhatWasMade(document, *inner); };
+    return (!missingBeside(document, tab).empty() && !isRefused(tab)) ||
+           std::ranges::any_of(InnerTabs(document, tab), lacksSome);
+}
+
 void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vector<uint32_t>& entries) {
     const auto isTaken = [&](const OpenedItem& item) {
         const auto holdsIt = [&](uint32_t entry) { return IsWithin(item.entry, tab.entries->path(entry)); };

@@ -32,6 +32,10 @@ bool AwaitsWriteBack(const CKAVORODoc& document, TabData& tab);
 enum class LackingEdits { None, Some, Refused };
 LackingEdits EditsLackingIn(const CKAVORODoc& document, const std::string& archive);
 
+// Whether whoever gets the archive now would miss what was saved beside its entries, and the user has still to be
+// asked about that.
+bool LacksWhatWasMade(const CKAVORODoc& document, const TabData& tab);
+
 // These entries, or everything without any, are about to be taken out of the archive: of what the user has put off, the
 // edits that would be missing there are offered once more.
 void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vector<uint32_t>& entries);
