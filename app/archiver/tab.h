@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -80,6 +81,7 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     std::vector<OpenedItem> openedItems;  // in the LaidFolders of workFolder, and of one that came with a moved tab
     // What lies beside them and the user did not want in the archive, with the st_ctim that it had then.
     std::map<std::string, FileTime> leftBeside;
+    std::set<std::string> toldBeside;  // what lay there when he was last asked, whatever he said
     std::string workFolder;     // what other programs get; CloseOpenedFolder ends it
     bool officeWarned = false;  // the user knows that a changed document may stop being one
     // What the user said when he last brought readable entries into this archive, which is encrypted in part.

@@ -13,10 +13,10 @@
 #include "app/core/volumes.h"
 #include "app/document/document.h"
 #include "app/document/tab_work.h"
-#include "app/operations/edit_questions.h"
 #include "app/operations/put_back.h"
 #include "app/operations/store_files.h"
 #include "common/files/copy_origin.h"
+#include "common/files/in_use.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/text/path_words.h"
@@ -78,6 +78,23 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
         made.push_back(
             {.entry = isBesideOwn ? PathIn(folder->second.folder, below) : file.filename().string(), .file = file});
     }
+    return made;
+}
+
+std::vector<OpenedItem> BesideToOffer(const CKAVORODoc& document, const TabData& tab, WriteBackWhen when) {
+    std::vector<OpenedItem> made = MadeBeside(document, tab);
+    if (when == WriteBackWhen::GivingAway) {
+        std::erase_if(made, [&](const OpenedItem& item) {
+            const auto left = tab.leftBeside.find(item.file);
+            return left != tab.leftBeside.end() && left->second == ChangeTimeOf(item.file);
+        });
+        return made;
+    }
+    // A program that is being tried keeps its settings there, and may write something new at any time.
+    if (std::ranges::count(tab.openedItems, OpenedItem::Beside, &OpenedItem::way) > 0) return {};
+    std::erase_if(made, [&](const OpenedItem& item) {
+        return tab.toldBeside.contains(item.file) || IsBeingWritten(item.file);
+    });
     return made;
 }
 
@@ -148,12 +165,14 @@ QString noteOfNamesakes(const TabData& tab, const std::vector<OpenedItem*>& item
 
 bool OfferMade(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation) {
     const std::vector<OpenedItem*> items = EditedItems(made);
+    for (const OpenedItem* item : items) tab.toldBeside.insert(item->file);
     if (items.empty() || !TakesBack(tab) || RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     const QString question =
         "書庫から開いたファイルと同じ場所に、新しいファイルが保存されています。書庫に追加しますか？\n";
     const QString names = EntryLines(items) + noteOfNamesakes(tab, items) + "\n";
     for (OpenedItem* item : items) item->offered = ChangeTimeOf(item->file);
-    const int answer = AppMessageBox(question + names + ArchiveLine(document, tab), Box::YesNoCancel | Box::Question);
+    const int answer = AppMessageBox(question + names + ArchiveLine(document, tab), Box::YesNoCancel | Box::Question,
+                                     nullptr, {.isSeenFirst = true});
     if (answer == Button::Yes) addToArchive(tab, items, operation);
     if (answer == Button::No) {
         for (const OpenedItem* item : items) tab.leftBeside[item->file] = item->offered;

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "app/archiver/tab.h"
+#include "app/operations/edit_questions.h"
 
 class CKAVORODoc;
 struct ArcOperation;
@@ -11,6 +12,11 @@ struct ArcOperation;
 // wrote. `entry` is where that would lie in the archive. What lies beside an entry that has moved on to another archive
 // belongs to that one.
 std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& tab);
+
+// Of that, what the user has still to be asked about. Who comes back to the window is asked about each file once: its
+// program may write it again and again. Before somebody else gets the archive, a No holds until the file is saved
+// again; he may give it to several people.
+std::vector<OpenedItem> BesideToOffer(const CKAVORODoc& document, const TabData& tab, WriteBackWhen when);
 
 // Asks whether to add that to the archive, if it takes anything. Beside an entry of the same name it gets another one.
 // False: the user cancelled, and what was to follow is off.

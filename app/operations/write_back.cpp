@@ -253,17 +253,6 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
     return std::nullopt;
 }
 
-// What was saved beside the entries and whoever gets the archive would miss. The user may give it to several people: a
-// No holds until that is saved again, or the archive is closed.
-std::vector<OpenedItem> missingBeside(const CKAVORODoc& document, const TabData& tab) {
-    std::vector<OpenedItem> made = MadeBeside(document, tab);
-    std::erase_if(made, [&](const OpenedItem& item) {
-        const auto left = tab.leftBeside.find(item.file);
-        return left != tab.leftBeside.end() && left->second == ChangeTimeOf(item.file);
-    });
-    return made;
-}
-
 bool offerEdits(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
     if (!TakesBack(tab)) return offerElsewhere(document, tab, when);
     const auto reason =
@@ -287,15 +276,12 @@ bool offerEdits(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, Ar
 }  // namespace
 
 bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
-    if (!offerEdits(document, tab, when, operation)) return false;
-    if (when != WriteBackWhen::GivingAway) return true;
-    // A price list that was saved in another format holds the new prices, and the entry the old ones.
-    std::vector<OpenedItem> made = missingBeside(document, tab);
-    return OfferMade(document, tab, made, operation);
+    return offerEdits(document, tab, when, operation);
 }
 
 bool AwaitsWriteBack(const CKAVORODoc& document, TabData& tab) {
     return !toOffer(tab, WriteBackWhen::Returning).empty() ||
+           !BesideToOffer(document, tab, WriteBackWhen::Returning).empty() ||
            std::ranges::any_of(InnerTabs(document, tab),
                                [&](const auto& inner) { return AwaitsWriteBack(document, *inner); });
 }
@@ -318,7 +304,7 @@ LackingEdits EditsLackingIn(const CKAVORODoc& document, const std::string& archi
 
 bool LacksWhatWasMade(const CKAVORODoc& document, const TabData& tab) {
     const auto lacksSome = [&](const auto& inner) { return LacksWhatWasMade(document, *inner); };
-    return (!missingBeside(document, tab).empty() && !isRefused(tab)) ||
+    return (!BesideToOffer(document, tab, WriteBackWhen::GivingAway).empty() && !isRefused(tab)) ||
            std::ranges::any_of(InnerTabs(document, tab), lacksSome);
 }
 
@@ -350,12 +336,16 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
         if (document.findTab(inner) && !WriteBackOpenedItems(document, *inner, when)) return false;
     }
     if (!document.findTab(asked)) return false;  // closed meanwhile
-    const bool lacksOthers = when == WriteBackWhen::GivingAway && !missingBeside(document, tab).empty();
-    if (toOffer(tab, when).empty() && !lacksOthers) return true;
+    if (toOffer(tab, when).empty() && BesideToOffer(document, tab, when).empty()) return true;
     document.followExchanged();
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
-    const bool goesOn = WriteBackOpenedItems(document, tab, when, running);
+    bool goesOn = WriteBackOpenedItems(document, tab, when, running);
+    if (goesOn) {
+        // A price list that was saved in another format holds the new prices, and the entry the old ones.
+        std::vector<OpenedItem> made = BesideToOffer(document, tab, when);
+        goesOn = OfferMade(document, tab, made, running);
+    }
     running.finish();
     FollowListing(tab);
     if (tab.isSite()) FollowLastUploads(tab, running);  // in folders that the tab does not list
