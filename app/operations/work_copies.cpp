@@ -45,6 +45,14 @@ std::string newFolder(TabData& tab) {
     return folder;
 }
 
+// Others have put something else in the place of what the user has edited. He has been asked about that edit and put it
+// off, so it waits for the closing of the archive. Who opens the entry wants to see what the list shows.
+bool isReplacedMeanwhile(const TabData& tab, const OpenedItem& item) {
+    const bool isListed = !tab.isSite() && item.packed.size != notListed;
+    return isListed && ChangeTimeOf(item.file) == item.offered &&
+           tab.entries->findNamed(item.name()) == ArcEntryMap::None;
+}
+
 // An edited copy is the user's work; any other one is as good as new while the entry is the same. A second copy would
 // let him edit the entry in two windows, of which only one can go back.
 const OpenedItem* findOpened(const CKAVORODoc& document, const TabData& tab, uint32_t entry, const std::string& path) {
@@ -56,7 +64,10 @@ const OpenedItem* findOpened(const CKAVORODoc& document, const TabData& tab, uin
         // Each listing counts as another state of a site. Whether it still has what was copied, it is asked itself.
         const bool isSameState = tab.isSite() ? item->archive != FileStamp{} : item->archive == tab.stamp;
         if (!isOnly && !isFound) continue;
-        if (item->isEdited()) return &*item;
+        if (item->isEdited()) {
+            if (isReplacedMeanwhile(tab, *item)) continue;
+            return &*item;
+        }
         // A No about an archive from inside this one holds only until its tab closes.
         if (item->isRefused && isFound && document.findTab(item->file)) return &*item;
         if (item->isRefused || item->way != OpenedItem::Opened) continue;

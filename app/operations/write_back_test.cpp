@@ -499,6 +499,40 @@ TEST_F(WriteBack, AnEntryHasOneCopyHoweverTheArchiveChangesAroundIt) {
     EXPECT_EQ(read(open()), "news");
 }
 
+// As when a student hands in a new version while the teacher's comments on the old one are still put off.
+TEST_F(WriteBack, AnEditThatWasPutOffDoesNotHideWhatOthersHavePutInItsPlace) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    TabData& tab = document.current();
+    const auto open = [&] { return OpenedCopies(document, {tab.entries->find("doc")}).at(0); };
+    const std::string old = open();
+    std::ofstream(old) << "edited";
+    fs::create_directory(folder / "out");
+    {
+        ScriptedUser user({{Button::Cancel}});
+        EXPECT_FALSE(WriteBackOpenedItems(document, tab));
+        EXPECT_EQ(open(), old);
+    }
+    ASSERT_EQ(run("printf newer > doc && zip -q a.zip doc"), 0);
+    ASSERT_TRUE(document.refreshIfChanged(tab));
+    const std::string now = open();
+    EXPECT_EQ(read(now), "newer");
+    EXPECT_EQ(open(), now);
+    std::ofstream(now, std::ios::app) << " and edited";
+    {
+        ScriptedUser user({{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+        EXPECT_EQ(texts(), "newer and edited");
+    }
+    // What was put off is offered at the end. The archive does not take it any more, but another folder does.
+    WhenDialogOpens([&](QWidget* question) {
+        saveIn(folder / "out");
+        Press(question, Button::Yes);
+    });
+    EXPECT_TRUE(document.closeTab(tab));
+    EXPECT_EQ(read(folder / "out/doc"), "edited");
+    EXPECT_EQ(texts(), "newer and edited");
+}
+
 // AES keeps no checksum, so that nothing but the size and the time tells whether the entry is still the same.
 TEST_F(WriteBack, AnEncryptedEntryHasOneCopyWhileAProgramHasThatOpen) {
     const std::string add = "7z a -tzip -mem=AES256 -pone a.zip ";
