@@ -82,8 +82,8 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     // What lies beside them and the user did not want in the archive, with the st_ctim that it had then.
     std::map<std::string, FileTime> leftBeside;
     std::set<std::string> toldBeside;  // what lay there when he was last asked, whatever he said
-    std::string workFolder;     // what other programs get; CloseOpenedFolder ends it
-    bool officeWarned = false;  // the user knows that a changed document may stop being one
+    std::string workFolder;            // what other programs get; CloseOpenedFolder ends it
+    bool officeWarned = false;         // the user knows that a changed document may stop being one
     // What the user said when he last brought readable entries into this archive, which is encrypted in part.
     std::optional<bool> newStayReadable;
     // The disk is being asked about the archive's file, which a dead network folder never answers.

@@ -257,7 +257,7 @@ TEST_F(ChangeCommands, EditedEntriesGoBackBeforeACommandHandsThemOn) {
     }
 }
 
-TEST_F(ChangeCommands, WhatWasSavedBesideAnEntryIsOfferedBeforeTheArchiveLeavesByMouse) {
+TEST_F(ChangeCommands, WhatWasSavedBesideAnEntryIsOfferedOnReturnAndBeforeTheArchiveLeavesByMouse) {
     const std::vector<uint32_t> entry = {entries().find("docs/b.txt")};
     const fs::path copy = TakeOutForOpening(window.document(), &window, entry, OpenFor::Showing).at(0);
     CMyTabCtrl& bar = window.tabBar();
@@ -267,17 +267,19 @@ TEST_F(ChangeCommands, WhatWasSavedBesideAnEntryIsOfferedBeforeTheArchiveLeavesB
         emit bar.findChild<RightDrag*>()->started(bar.tabRect(0).center());
         return window.findChild<QDrag*>() != nullptr;
     };
-    ScriptedUser user({{Button::Yes}, {Button::No}});
+    ScriptedUser user({{Button::Cancel}, {Button::Yes}, {Button::Cancel}, {Button::No}});
     for (const char* name : {"wanted.pdf", "unwanted.pdf"}) {
         std::ofstream(copy.parent_path() / name) << "exported";
         const size_t before = user.said.size();
-        EXPECT_FALSE(isDragged()) << "the letter would lack " << name;
+        CheckShownArchive(window);
         ASSERT_TRUE(WaitFor([&] { return user.said.size() == before + 1 && !window.document().operation(); }));
+        EXPECT_FALSE(isDragged()) << "the letter would lack " << name;
+        ASSERT_TRUE(WaitFor([&] { return user.said.size() == before + 2 && !window.document().operation(); }));
         EXPECT_TRUE(isDragged()) << "he has answered";
     }
     EXPECT_NE(entries().find("docs/wanted.pdf"), ArcEntryMap::None);
     EXPECT_EQ(entries().find("docs/unwanted.pdf"), ArcEntryMap::None);
-    EXPECT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(user.said.size(), 4u);
 }
 
 TEST_F(ChangeCommands, AnEditThatWasPutOffIsOfferedAgainBeforeItsEntryIsTakenOut) {

@@ -92,9 +92,8 @@ std::vector<OpenedItem> BesideToOffer(const CKAVORODoc& document, const TabData&
     }
     // A program that is being tried keeps its settings there, and may write something new at any time.
     if (std::ranges::count(tab.openedItems, OpenedItem::Beside, &OpenedItem::way) > 0) return {};
-    std::erase_if(made, [&](const OpenedItem& item) {
-        return tab.toldBeside.contains(item.file) || IsBeingWritten(item.file);
-    });
+    std::erase_if(
+        made, [&](const OpenedItem& item) { return tab.toldBeside.contains(item.file) || IsBeingWritten(item.file); });
     return made;
 }
 

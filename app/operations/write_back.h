@@ -14,14 +14,15 @@ struct ArcOperation;
 // a No holds until the file is edited again. What somebody else has changed in the archive meanwhile is never replaced;
 // the user may save the edited file elsewhere. What fails stays edited and is offered again when the archive is about
 // to be closed. So is what the user has put off, also before the archive is saved under another name, and before
-// somebody else gets it, who would also miss what was saved beside its entries. What the user saves while he is asked
-// is offered, too. After "save as", what he does not want in the new archive is offered to the older one, and then to
-// the first of several. False: he cancelled, and what was to follow is off.
+// somebody else gets it. What the user saves while he is asked is offered, too. After "save as", what he does not want
+// in the new archive is offered to the older one, and then to the first of several. False: he cancelled, and what was
+// to follow is off.
 bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation);
 
-// The same for the user who comes back to the window, refreshes it or leaves the tab; the list shows what came of it,
-// unless he is working with what is selected there or has just opened another folder. Archives that are open from
-// inside this one come first, since their edits reach it only through them. Does nothing while an operation runs.
+// The same for the user who comes back to the window, refreshes it or leaves the tab, and for what was saved beside the
+// entries; the list shows what came of it, unless he is working with what is selected there or has just opened another
+// folder. Archives that are open from inside this one come first, since their edits reach it only through them. Does
+// nothing while an operation runs.
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when = WriteBackWhen::Returning);
 
 // Whether the user who comes back to the window has still to be asked.

@@ -499,6 +499,28 @@ TEST_F(WriteBack, AnEntryHasOneCopyHoweverTheArchiveChangesAroundIt) {
     EXPECT_EQ(read(open()), "news");
 }
 
+// As a letter's PDF, which belongs into the archive like the letter, and a program's log, which changes all the time.
+TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsOfferedOnceToWhoeverComesBack) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    TabData& tab = document.current();
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    std::ofstream unfinished(copy + ".mp4");
+    unfinished << "half" << std::flush;
+    write(copy + ".pdf", "exported");
+    const ScriptedUser user({{Button::Yes}, {Button::No}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+    EXPECT_EQ(names(), "doc doc.pdf ");
+    for (const char* line : {"one", "two"}) {
+        write(copy + ".log", line);
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+        EXPECT_FALSE(AwaitsWriteBack(document, tab));
+    }
+    EXPECT_EQ(user.said.size(), 2u);
+    write(OpenedCopyAmongAll(document, 0) + ".ini", "of a program that is being tried");
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+    EXPECT_EQ(user.said.size(), 2u);
+}
+
 // As when a student hands in a new version while the teacher's comments on the old one are still put off.
 TEST_F(WriteBack, AnEditThatWasPutOffDoesNotHideWhatOthersHavePutInItsPlace) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
