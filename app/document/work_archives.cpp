@@ -111,8 +111,9 @@ const TabData* ParentTab(const CKAVORODoc& document, const ArcFile& inner) {
 bool HasPlaceToStay(const CKAVORODoc& document, const ArcFile& archive) {
     if (!IsWorkCopy(archive.path)) return true;
     if (const TabData* const parent = ParentTab(document, archive)) {
-        const auto& items = parent->openedItems;
-        return std::ranges::find(items, archive.path, &OpenedItem::file) != items.end();
+        const auto item = std::ranges::find(parent->openedItems, archive.path, &OpenedItem::file);
+        if (item == parent->openedItems.end()) return false;
+        return parent->isSite() || parent->entries->find(item->entry) != ArcEntryMap::None;
     }
     const fs::path laid = LaidFolder::around(archive.path).path;
     return IsOpenedCopy(archive.path) && !laid.empty() && !ClosedAt(laid.parent_path());  // another window has it

@@ -50,7 +50,7 @@ std::string FillNewArchiveName(ArchiveTypeCode type, std::error_code& reason);
 // The tab of the archive that this one was opened from; null when there is none in this window.
 const TabData* ParentTab(const CKAVORODoc& document, const ArcFile& inner);
 // Whether the archive stays where it is when the user goes on under another name. One from inside another does so while
-// that is open in some window, which will offer to put its changes back.
+// that has it and is open in some window, which will offer to put its changes back.
 bool HasPlaceToStay(const CKAVORODoc& document, const ArcFile& archive);
 // The archives that are open from inside this one.
 std::vector<std::shared_ptr<TabData>> InnerTabs(const CKAVORODoc& document, const TabData& tab);

@@ -647,28 +647,35 @@ TEST_F(SavingAs, WhatWaitsInAnArchiveInsideGoesIntoBothArchivesAroundIt) {
 
 // One piece out of the archive of a season was saved for a guest, and the notes in it are still open. Those for the
 // season must reach it, also when the window closes with all archives.
-TEST_F(SavingAs, ALaterEditIsOfferedToAnOlderArchiveInsideAnotherOneWhileThatIsOpen) {
-    for (const bool isOuterOpen : {true, false}) {
-        ASSERT_TRUE(run("rm -f *.zip && printf old > doc && zip -q inner.zip doc && zip -qm a.zip inner.zip"));
-        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+TEST_F(SavingAs, ALaterEditIsOfferedToAnOlderArchiveInsideAnotherOneThatCanTakeIt) {
+    enum Outer { TakesIt, IsClosed, LacksItsEntry, IsNeverChanged };
+    for (const Outer now : {TakesIt, IsClosed, LacksItsEntry, IsNeverChanged}) {
+        SCOPED_TRACE(now);
+        const std::string name = now == IsNeverChanged ? "a.tgz" : "a.zip";
+        ASSERT_TRUE(
+            run("rm -f *.zip && printf old > doc && zip -q inner.zip doc && zip -q a.zip inner.zip doc && "
+                "tar czf a.tgz inner.zip && rm inner.zip"));
+        ASSERT_TRUE(document.openArchive(folder / name));
         TabData& outer = tab();
         TabData& inner = showInnerArchive();
         const std::string copy = OpenedCopies(document, {0}).at(0);
         saveAs("現在の形式");
         const std::string made = inner.path;
-        ASSERT_TRUE(isOuterOpen || document.closeTab(outer));
+        ASSERT_TRUE(now != IsClosed || document.closeTab(outer));
+        if (now == LacksItsEntry) {
+            const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+            ASSERT_TRUE(DeleteEntries(document, nullptr, outer, {{"inner.zip"}}));
+        }
         std::ofstream(copy) << "edited";
         using Answers = std::deque<ScriptedUser::Answer>;
-        const ScriptedUser user(isOuterOpen ? Answers{{Button::No}, {Button::Yes}, {Button::Yes}}
-                                            : Answers{{Button::No}});
+        const ScriptedUser user(now == TakesIt ? Answers{{Button::No}, {Button::Yes}, {Button::Yes}}
+                                               : Answers{{Button::No}});
         EXPECT_TRUE(document.closeOtherTabs(nullptr));
-        ASSERT_EQ(user.said.size(), isOuterOpen ? 3U : 1U);
-        if (isOuterOpen) {
-            EXPECT_TRUE(user.said[1].contains("/a.zip/inner.zip")) << user.said[1].toStdString();
-        }
-        EXPECT_TRUE(run(std::string("unzip -p a.zip >now.zip && test \"$(unzip -p now.zip)\" = ") +
-                        (isOuterOpen ? "edited" : "old")));
         EXPECT_TRUE(run("test \"$(unzip -p '" + made + "')\" = old"));
+        ASSERT_EQ(user.said.size(), now == TakesIt ? 3U : 1U);
+        if (now != TakesIt) continue;
+        EXPECT_TRUE(user.said[1].contains("/a.zip/inner.zip")) << user.said[1].toStdString();
+        EXPECT_TRUE(run("unzip -p a.zip inner.zip >now.zip && test \"$(unzip -p now.zip)\" = edited"));
     }
 }
 

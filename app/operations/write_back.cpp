@@ -118,9 +118,16 @@ std::vector<OpenedItem*> findInOlder(const CKAVORODoc& document, const TabData& 
     static_cast<ArcFile&>(older) = items.front()->older[at]->archive;
     older.title = LastPart(older.path);
     if (!HasPlaceToStay(document, older)) return {};
+    // One from inside another reaches its place only through that.
+    std::vector<ArcFile> changed{older};
+    for (const TabData* outer = ParentTab(document, older); outer && !outer->isSite();
+         outer = ParentTab(document, *outer))
+        changed.push_back(*outer);
     // The disk of the older one may have gone for good since then, as that of an office at home.
-    const auto mayTakeThem = [file = ArcFile(older)] {
-        return TakesBack(file) && IsThere(file.path) && !ReasonAgainstChange(file);
+    const auto mayTakeThem = [changed] {
+        return std::ranges::all_of(changed, [](const ArcFile& file) {
+            return TakesBack(file) && IsThere(file.path) && !ReasonAgainstChange(file);
+        });
     };
     if (!LookUpAtOnce(mayTakeThem, WaitForDisk).value_or(false)) return {};
     const int code = GetArc().ReadArchiveList(older, operation, older.entries);

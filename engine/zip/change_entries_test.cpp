@@ -225,11 +225,17 @@ TEST_F(ZipChange, OthersReadNamesWhoseHeadersHadOnlyLongNumbers) {
     const std::string place = ByteWriter().u16(ZipField::Zip64).u16(8).u64(0).bytes;
     MadeEntry entry{"表.txt", "1", 0, ZipFlagUtf8, Zip64Version, 0, 0x58A66800, place};
     entry.headerAt = UINT32_MAX;
-    write({entry, {"b", "2"}});
     command.names = {{"b"}};
-    ASSERT_EQ(run('d'), ArcDone);
-    EXPECT_EQ(seen(), "表.txt=1");
-    EXPECT_EQ(std::system(("LC_ALL=C.UTF-8 unzip -p '" + command.archive + "' 表.txt | grep -qx 1").c_str()), 0);
+    command.password = "pass";
+    for (const std::string letters : {"d", "ED", "F"}) {  // also when it was encrypted for a while, or repaired
+        write({entry, {"b", "2"}});
+        constexpr size_t endRecord = 22;
+        if (letters == "F") fs::resize_file(command.archive, fs::file_size(command.archive) - endRecord);
+        for (const char letter : letters) ASSERT_EQ(run(letter), ArcDone) << letter;
+        const fs::path changed = folder / (letters == "F" ? "a_repaired.zip" : "a.zip");
+        const std::string reading = "LC_ALL=C.UTF-8 unzip -p '" + changed.native() + "' 表.txt | grep -qx 1";
+        EXPECT_EQ(std::system(reading.c_str()), 0) << letters;
+    }
 }
 
 TEST_F(ZipChange, CommentsAreInTheCodePageOfTheNames) {

@@ -13,7 +13,6 @@
 #include "common/text/names.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
-#include "engine/codecs/inflate.h"
 #include "engine/zip/header_check.h"
 #include "engine/zip/reader.h"
 #include "engine/zip/zip_handler.h"
@@ -37,22 +36,11 @@ std::string changedExtra(std::string_view extra, const ZipHeaderChange& change, 
     return isPackage ? WithoutField(kept, ZipField::UnixOwner) : kept;
 }
 
-// unzip heeds the mark for UTF-8 only in headers with an extra field. Without one it reads the names of Windows
-// programs in a code page of DOS, so these headers say the name once more, in the field for that.
-void addUnicodeName(std::string& extra, std::string_view name) {
-    constexpr size_t facts = 5, most = UINT16_MAX - longNumbers - facts - 4;
-    if (!extra.empty() || name.size() > most) return;
-    ByteWriter field;
-    field.u16(ZipField::UnicodeName).u16(static_cast<uint16_t>(facts + name.size())).u8(1).u32(Crc32(0, name));
-    extra = field.text(name).bytes;
-}
-
 // What the new central header of an old entry says. Some programs, as those of cloud disks, give every header a ZIP64
-// field. It goes where the numbers are short, and if it was the only one, unzip needs another for a name in UTF-8.
+// field. It goes where the numbers are short, and it may have been the only one.
 ZipRecord keptRecord(const ZipEntry& entry, std::string_view old) {
     ZipRecord record = ZipRecordOf(entry, old);
-    const bool isMarked = (entry.flags & ZipFlagUtf8) && !IsAscii(record.name) && IsValidUtf8(record.name);
-    if (isMarked && !entry.extra.empty()) addUnicodeName(record.centralExtra, record.name);
+    if (!entry.extra.empty()) AddUnicodeName(record.centralExtra, record);
     return record;
 }
 
@@ -268,8 +256,8 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
         if (!m_isPackage && record.centralExtra.size() + all.size() <= most) record.centralExtra += all;
     }
     if (isMarked && !m_isPackage) {
-        addUnicodeName(localExtra, record.name);
-        addUnicodeName(record.centralExtra, record.name);
+        AddUnicodeName(localExtra, record);
+        AddUnicodeName(record.centralExtra, record);
     }
     if (m_isAligned && record.method == 0)
         localExtra = alignedExtra(localExtra, record.headerAt + ZipLocalSize + record.name.size(), header.dataAt);

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "common/archives/bytes.h"
+#include "common/text/coding.h"
 #include "common/text/names.h"
+#include "engine/codecs/inflate.h"
 
 namespace {
 
@@ -152,6 +154,16 @@ uint16_t ZipVersionNeeded(uint16_t method, bool zip64, bool folder) {
 uint16_t ZipMadeBy(uint16_t neededBy) {
     constexpr uint16_t host = 3 << 8;
     return host | (neededBy <= 20 ? 40 : neededBy);
+}
+
+void AddUnicodeName(std::string& extra, const ZipRecord& record) {
+    constexpr size_t facts = 5, most = UINT16_MAX - (4 + zip64CentralSize) - 4 - facts;
+    const std::string& name = record.name;
+    const bool isMarked = (record.flags & ZipFlagUtf8) && !IsAscii(name) && IsValidUtf8(name);
+    if (!isMarked || !extra.empty() || name.size() > most) return;
+    ByteWriter field;
+    field.u16(ZipField::UnicodeName).u16(static_cast<uint16_t>(facts + name.size())).u8(1).u32(Crc32(0, name));
+    extra = field.text(name).bytes;
 }
 
 std::string WithoutField(std::string_view extra, uint16_t id) {

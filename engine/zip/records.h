@@ -46,6 +46,9 @@ uint16_t ZipMadeBy(uint16_t neededBy);
 // behind its name: its local header has no extra fields.
 inline constexpr std::string_view ZipKindEntry = "mimetype";
 
+// unzip heeds the mark for UTF-8 only in headers with an extra field. Without one it reads the names of Windows
+// programs in a code page of DOS, so an empty extra block says a marked name once more, in the field for that.
+void AddUnicodeName(std::string& extra, const ZipRecord& record);
 // An extra block without the fields of this number.
 std::string WithoutField(std::string_view extra, uint16_t id);
 // Exact times: Unix seconds for both headers, and Windows steps for the central one.

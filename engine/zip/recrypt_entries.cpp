@@ -174,6 +174,7 @@ private:
             if (state != ZipState::Good && state != ZipState::UnknownMethod) return damaged(path, state, entry);
             if (state == ZipState::Good) record.size = worker.reader.sizeRead();
         }
+        for (std::string* extra : {&record.localExtra, &record.centralExtra}) AddUnicodeName(*extra, record);
         // Readers without AES skip an entry that still asks for the version of its former encryption.
         const bool isLong = std::max(record.size, record.packedSize) >= UINT32_MAX;
         record.neededBy = ZipVersionNeeded(record.method, isLong, entry.isFolder());

@@ -62,6 +62,7 @@ private:
         if (!(record.flags & ZipFlagEncrypted)) record.flags &= static_cast<uint16_t>(~ZipFlagDescriptor);
         record.localExtra = soundFields(record.localExtra);
         record.centralExtra = soundFields(record.centralExtra);
+        for (std::string* extra : {&record.localExtra, &record.centralExtra}) AddUnicodeName(*extra, record);
         if (FindZipField(record.localExtra, ZipField::Aes)) record.method = ZipMethodAes;  // it may be damaged
         record.headerAt = m_file.position();
         std::string header, descriptor;

@@ -615,6 +615,19 @@ TEST_F(SevenZip, ASourceThatIsWrittenToBeforeItsTurnIsWhole) {
     for (const char* name : {"log", "world"}) EXPECT_TRUE(read(out / name) == read(source / name)) << name;
 }
 
+// The engine packs several files of a ZIP archive at a time.
+TEST_F(SevenZip, AmongSeveralSourcesTheOneThatIsWrittenToMeanwhileIsNamed) {
+    for (const char* name : {"first", "second", "third"}) put(name, std::string(5'000'000, 'x'));
+    static fs::path first;
+    first = source / "first";
+    host.name = [](void*, const char* name, uint32_t) {  // it has been opened
+        if (name == std::string_view("first"))
+            fs::last_write_time(first, fs::last_write_time(first) + std::chrono::hours(1));
+    };
+    EXPECT_EQ(run('a', {{"first"}, {"second"}, {"third"}}, {"-tzip", "-mmt=2"}), ArcSomeFailed);
+    EXPECT_EQ(failures(), first.string() + ": " + SourceChangedText + "\n");
+}
+
 TEST_F(SevenZip, DamagedFilesDoNotArrive) {
     put("docs/b.txt", "the text that will be damaged");
     ASSERT_EQ(create({"-mx=0", "-ms=off"}), ArcDone);

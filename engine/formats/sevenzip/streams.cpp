@@ -92,6 +92,13 @@ bool FileReader::mayGoOnBehind(uint64_t place, const Part& part) {
     return true;
 }
 
+void FileReader::noteRead(bool isEnd) {
+    constexpr uint64_t largeFile = 1 << 20;  // a small one is read at once
+    m_outcome->bytes = std::max(m_outcome->bytes, m_at);
+    if (isEnd && m_outcome->bytes > largeFile)
+        m_outcome->isChanged |= IsChanged(m_parts[0].file.get(), m_begun.size, m_begun.writeTime);
+}
+
 Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
     if (processed) *processed = 0;
     const uint64_t place = m_begin + m_at;
@@ -112,7 +119,7 @@ Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {
         std::fill_n(static_cast<char*>(data), got, '\0');
     }
     m_at += static_cast<uint64_t>(got);
-    if (m_outcome) m_outcome->bytes = std::max(m_outcome->bytes, m_at);
+    if (m_outcome) noteRead(got == 0 || place + static_cast<uint64_t>(got) == m_whole);
     if (processed) *processed = static_cast<uint32_t>(got);
     return Ok;
 }

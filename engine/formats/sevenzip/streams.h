@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "common/base/descriptor.h"
-#include "common/files/times.h"
+#include "common/files/file_stamp.h"
 #include "engine/bridge/objects.h"
 #include "engine/codecs/file_part.h"
 
@@ -28,12 +28,13 @@ public:
     struct Outcome {
         uint64_t bytes = 0;
         std::error_code trouble = {};
+        bool isChanged = false;  // a large one was written to while it was read
     };
-    // Notes how far it was read. What cannot be read counts as its end from now on, and is noted, too. The outcome must
-    // stay as long as the reader.
-    void noteIn(Outcome& outcome) { m_outcome = &outcome; }
-    bool isChanged(uint64_t size, FileTime writeTime) const {
-        return IsChanged(m_parts[0].file.get(), size, writeTime);
+    // Notes how far it was read, and whether it still is as it was when that began. What cannot be read counts as its
+    // end from now on, and is noted, too. The outcome must stay as long as the reader.
+    void noteIn(Outcome& outcome, const FileStamp& begun) {
+        m_outcome = &outcome;
+        m_begun = begun;
     }
 
     Result Read(void* data, uint32_t size, uint32_t* processed) override;
@@ -56,6 +57,7 @@ private:
     bool add(const std::string& path, Descriptor file, std::error_code& reason);
     int fileOf(const Part& part);
     bool mayGoOnBehind(uint64_t place, const Part& part);
+    void noteRead(bool isEnd);
 
     const uint64_t m_begin;
     std::vector<Part> m_parts;
@@ -63,6 +65,7 @@ private:
     uint64_t m_otherStart = 0;
     uint64_t m_whole = 0, m_at = 0;
     Outcome* m_outcome = nullptr;
+    FileStamp m_begun;
     bool m_readsOn = false;
     uint64_t m_gapStart = 0, m_gapEnd = 0;  // the last place that could not be read; all of it counts as zeros
     uint64_t m_lost = 0;                    // the length of all of them

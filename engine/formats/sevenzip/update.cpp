@@ -53,7 +53,7 @@ public:
             std::error_code& reason = m_sources[index].trouble;
             Descriptor file = isFile(item) ? OpenFoundFile(item.source, item.followed, reason) : Descriptor();
             struct stat status {};
-            m_begun = file && fstat(file.get(), &status) == 0 ? StampOf(status) : FileStamp{};
+            const FileStamp begun = file && fstat(file.get(), &status) == 0 ? StampOf(status) : FileStamp{};
             m_run.item(item.path);
             if (item.isFolder || state() != Ok) return state();
             Ref<SequentialInStream> source;
@@ -63,32 +63,20 @@ public:
                 // What Windows has encrypted on its disks opens, and only then refuses to be read.
                 char first = 0;
                 if (file && ReadSource(m_run, file.get(), 0, &first, 1) < 0) reason = lastError();
-                m_reading = reason ? Ref<FileReader>() : FileReader::of(std::move(file), reason);
+                const auto reader = reason ? Ref<FileReader>() : FileReader::of(std::move(file), reason);
                 if (reason) {
-                    m_reading = {};
                     m_left.insert(index);
                     return Left;
                 }
-                m_current = index;
-                m_reading->noteIn(m_sources[index]);
-                source = Ref<SequentialInStream>(m_reading.get());
+                reader->noteIn(m_sources[index], begun);
+                source = Ref<SequentialInStream>(reader.get());
             }
             *stream = source.release();
             return Ok;
         });
     }
 
-    // What GetStream() gave last has been read to its end.
-    Result SetOperationResult(int32_t) override {
-        return guarded([&] {
-            constexpr uint64_t largeFile = 1 << 20;  // a small one is read at once
-            if (m_reading && m_sources[m_current].bytes > largeFile &&
-                m_reading->isChanged(m_begun.size, m_begun.writeTime))
-                m_changed.insert(m_current);
-            m_reading = {};
-            return state();
-        });
-    }
+    Result SetOperationResult(int32_t) override { return state(); }
 
     Result CryptoGetTextPassword2(int32_t* isDefined, Text* text) override {
         // This one is for new entries. Old ones that are packed again stay encrypted without it.
@@ -137,7 +125,7 @@ private:
                        item.isFolder ? EngineRun::Kind::Folder : EngineRun::Kind::File, size);
             // It is in the archive as it was read. One that had grown by its turn, as a log does, is whole.
             const bool isMissing = isFile(item) && size == 0 && item.size == 0 && HasContents(item.source);
-            if (size < item.size || isMissing || m_changed.contains(index))
+            if (size < item.size || isMissing || m_sources[index].isChanged)
                 m_run.failed(item.source, SourceChangedText);
         }
     }
@@ -174,11 +162,7 @@ private:
     const ChangePlan& m_plan;
     const std::optional<std::string>& m_password;
     std::vector<FileReader::Outcome> m_sources;  // of each item
-    Ref<FileReader> m_reading;
-    uint32_t m_current = 0;
-    FileStamp m_begun;                       // of that one when it was opened
-    std::unordered_set<uint32_t> m_changed;  // items whose source was written to meanwhile
-    std::unordered_set<uint32_t> m_left;     // items whose source could not be opened
+    std::unordered_set<uint32_t> m_left;         // items whose source could not be opened
     Position m_position{m_run};
 };
 
