@@ -129,7 +129,15 @@ bool CarriedFiles::extract(const std::vector<size_t>& part, const fs::path& fold
     const ArcResult result = GetArc().Command(command, m_running);
     m_hadSeveralPasswords |= result.severalPasswords;
     for (const ArcRenamed& file : result.renamed) noteNames(file, folder, rules, m_entryNames);
-    return result.code == ArcDone;
+    return result.code == ArcDone || isOnlyRestDamaged(result);
+}
+
+// An archive that was cut on its way still has whole entries. When a failure names nothing but the archive, all that
+// were chosen have come. Who wants to move them keeps them, since that changes the damaged archive.
+bool CarriedFiles::isOnlyRestDamaged(const ArcResult& result) const {
+    const auto isOfArchive = [&](const ArcFailure& failure) { return failure.path == m_source.path; };
+    const bool isDamaged = result.code == ArcDamaged || (result.code == ArcSomeFailed && !result.failures.empty());
+    return isDamaged && !isFromSite() && !m_transfer.move && std::ranges::all_of(result.failures, isOfArchive);
 }
 
 bool CarriedFiles::extractApart(const std::vector<size_t>& part) {

@@ -49,6 +49,7 @@ private:
     void takeNamelessFoldersApart();
     bool extract(const std::vector<size_t>& part, const std::filesystem::path& folder);
     bool extractApart(const std::vector<size_t>& part);
+    bool isOnlyRestDamaged(const ArcResult& result) const;
     bool holdsRecentFile() const;
     bool hasGrown(size_t at) const;
 

@@ -1137,6 +1137,33 @@ TEST_F(Changes, CutEntriesSurviveWhatGoesWrongOnTheWay) {
     EXPECT_TRUE(user.said.back().contains("何も追加していません")) << "and not that only the damaged one is missing";
 }
 
+// As a mail server cuts it. What it still has whole must not be lost for the user's own archive.
+TEST_F(Changes, WholeEntriesOfACutArchiveCanBeCopied) {
+    std::string noise(300'000, '\0');
+    for (uint32_t state = 1; char& byte : noise) byte = static_cast<char>((state = state * 1664525 + 1013904223) >> 24);
+    write("cut/1.txt", "first");
+    write("cut/2.bin", noise);
+    TabData& to = open(makeArchive("to", zip));
+    const Format formats[] = {zip, {".tar", ArchiveTypeCode::Tar}, {".lzh", ArchiveTypeCode::Lzh}};
+    for (const auto& [ending, type] : formats) {
+        ScriptedUser user;
+        const std::string name = std::string("cut") + ending;
+        ArcOperation operation;
+        const ArcFile file{.path = folder / name, .type = type};
+        ASSERT_TRUE(StoreFiles(file, {folder / "cut/1.txt", folder / "cut/2.bin"}, {}, operation).done());
+        fs::resize_file(file.path, fs::file_size(file.path) / 2);
+        const TabData& from = open(file.path);
+        const std::string there = listed(to);
+        EXPECT_FALSE(paste(from, {"1.txt", "2.bin"}, to, name, false));
+        EXPECT_FALSE(paste(from, {"1.txt"}, to, name, true)) << "which would change the damaged archive";
+        EXPECT_EQ(listed(to), there);
+        EXPECT_TRUE(paste(from, {"1.txt"}, to, name, false)) << name;
+        const uint32_t copy = to.entries->find(name + "/1.txt");
+        ASSERT_NE(copy, ArcEntryMap::None) << name;
+        EXPECT_EQ((*to.entries)[copy].size, 5);
+    }
+}
+
 TEST_F(Changes, OfAMovedFolderOnlyWhatHasArrivedGoes) {
     TabData& from = open(makeArchive("from", zip));
     write("in/docs/a.txt", "another letter");

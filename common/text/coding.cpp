@@ -147,10 +147,37 @@ std::string repairUtf8(std::string_view bytes, bool* lossy) {
     return result;
 }
 
-// JIS is EUC-JP with its two-byte codes between escape sequences and without their high bits.
+// JIS is Shift_JIS with its letters of two bytes between escape sequences, each known by its row of 94 and its place
+// in that.
+constexpr int rowLength = 94, firstInRow = 0x21;
+
+// Counted through all rows. Some letters of Shift_JIS stand behind the last one.
+int placeOf(int shiftJis) {
+    const int lead = shiftJis >> 8, second = shiftJis & 0xFF;
+    return (lead - (lead < 0xA0 ? 0x81 : 0xC1)) * 2 * rowLength + second - (second < 0x7F ? 0x40 : 0x41);
+}
+
+void appendShiftJis(std::string& text, int place) {
+    const int lead = place / (2 * rowLength), second = place % (2 * rowLength);
+    text += static_cast<char>(lead + (lead < 0x1F ? 0x81 : 0xC1));
+    text += static_cast<char>(second + (second < 0x3F ? 0x40 : 0x41));
+}
+
+// The letters that IBM added, as in "髙橋" and "山﨑", are there twice: behind the rows, where the converter writes
+// them, and within, where mails have them.
+int placeInRows(int shiftJis) {
+    constexpr struct {
+        int first, last, inRows;
+    } lettersOfIbm[] = {{0xFA40, 0xFA49, 0xEEEF}, {0xFA55, 0xFA57, 0xEEFA}, {0xFA5C, 0xFC4B, 0xED40}};
+    for (const auto& [first, last, inRows] : lettersOfIbm) {
+        if (shiftJis >= first && shiftJis <= last) return placeOf(inRows) + placeOf(shiftJis) - placeOf(first);
+    }
+    return placeOf(shiftJis);
+}
+
 std::string decodeJis(std::string_view bytes, bool* lossy) {
     enum { Ascii, Kanji, Kana } mode = Ascii;
-    std::string euc;
+    std::string old;
     for (size_t i = 0; i < bytes.size(); ++i) {
         if (bytes[i] == '\x1B' && i + 2 < bytes.size()) {
             const std::string_view escape = bytes.substr(i + 1, 2);
@@ -161,26 +188,29 @@ std::string decodeJis(std::string_view bytes, bool* lossy) {
             else if (escape == "(I" || escape == "*I")
                 mode = Kana;
             else {
-                euc += bytes[i];
+                old += bytes[i];
                 continue;
             }
             i += 2;
         } else if (mode == Kana && bytes[i] >= 0x21) {
-            euc += '\x8E';
-            euc += static_cast<char>(bytes[i] | 0x80);
+            old += static_cast<char>(bytes[i] | 0x80);
         } else if (mode == Kanji && bytes[i] >= 0x21 && i + 1 < bytes.size()) {
-            euc += static_cast<char>(bytes[i] | 0x80);
-            euc += static_cast<char>(bytes[++i] | 0x80);
+            constexpr char noLetter = '\xFF';
+            const int row = bytes[i] - firstInRow, letter = bytes[++i] - firstInRow;
+            if (row < rowLength && letter >= 0 && letter < rowLength)
+                appendShiftJis(old, row * rowLength + letter);
+            else
+                old += noLetter;
         } else {
             if (bytes[i] == '\n') mode = Ascii;  // every line begins anew
-            euc += bytes[i];
+            old += bytes[i];
         }
     }
-    return decodeWith(euc, "EUC-JP-MS", lossy);
+    return decodeWith(old, "CP932", lossy);
 }
 
 std::string encodeJis(std::string_view text, bool* lossy) {
-    const std::string euc = encodeWith(text, "EUC-JP-MS", lossy);
+    const std::string old = encodeWith(text, "CP932", lossy);
     std::string result;
     std::string_view mode = "(B";
     const auto enter = [&](std::string_view wanted) {
@@ -189,28 +219,27 @@ std::string encodeJis(std::string_view text, bool* lossy) {
         result += wanted;
         mode = wanted;
     };
-    for (size_t i = 0; i < euc.size(); ++i) {
-        const unsigned char c = euc[i];
-        if (c < 0x80) {
+    for (size_t i = 0; i < old.size(); ++i) {
+        const auto byte = [&](size_t at) { return static_cast<uint8_t>(old[at]); };
+        const bool isKana = byte(i) > 0xA0 && byte(i) < 0xE0;
+        const bool isPair = byte(i) > 0x80 && !isKana && i + 1 < old.size();
+        const int place = isPair ? placeInRows(byte(i) << 8 | byte(i + 1)) : 0;
+        if (byte(i) < 0x80) {
             enter("(B");
-            result += euc[i];
-        } else if (c == 0x8E && i + 1 < euc.size()) {
+            result += old[i];
+        } else if (isKana) {
             enter("(I");
-            result += static_cast<char>(euc[++i] & 0x7F);
-        } else if (c == 0x8F && i + 2 < euc.size()) {  // JIS X 0212 has no place in this form
-            enter("(B");
-            result += '_';
-            if (lossy) *lossy = true;
-            i += 2;
-        } else if (c >= 0xA1 && i + 1 < euc.size()) {
+            result += static_cast<char>(old[i] & 0x7F);
+        } else if (isPair && place < rowLength * rowLength) {
             enter("$B");
-            result += static_cast<char>(c & 0x7F);
-            result += static_cast<char>(euc[++i] & 0x7F);
-        } else {  // an old control character of one byte
+            result += static_cast<char>(firstInRow + place / rowLength);
+            result += static_cast<char>(firstInRow + place % rowLength);
+        } else {  // the users' own letters, which JIS has no place for, or an old control character
             enter("(B");
             result += '_';
             if (lossy) *lossy = true;
         }
+        i += isPair;
     }
     enter("(B");
     return result;

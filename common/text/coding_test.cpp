@@ -30,6 +30,18 @@ TEST(Coding, ConvertsJapaneseBothWays) {
     EXPECT_EQ(DecodeText("\x1B$B\x46\x7C\nab", TextCoding::Jis), "日\nab");
 }
 
+// Names of people have them, and so have the files that they send: JIS has these Kanji in the rows that NEC added.
+TEST(Coding, KnowsTheKanjiOfIbmInJis) {
+    const std::string names = "髙橋 山﨑 纊黑 ⅰⅹ￤＂",
+                      jis = "\x1B$B|b66\x1B(B \x1B$B;3yu\x1B(B \x1B$By!|n\x1B(B \x1B$B|q|z|||~\x1B(B";
+    bool lossy = false;
+    EXPECT_EQ(DecodeText(jis, TextCoding::Jis, &lossy), names);
+    EXPECT_EQ(EncodeText(names, TextCoding::Jis, &lossy), jis);
+    EXPECT_FALSE(lossy);
+    EXPECT_EQ(EncodeText("\uE000a", TextCoding::Jis, &lossy), "_a");
+    EXPECT_TRUE(lossy);
+}
+
 // Their converters wait for a mark behind the last letter.
 TEST(Coding, KeepsTheLastLetterOfHebrewAndVietnameseNames) {
     EXPECT_EQ(DecodeText("\xE0\xE1", 1255), "אב");

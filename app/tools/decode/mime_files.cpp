@@ -40,13 +40,16 @@ public:
         const bool isText = isBehindGap && line.size() % 4 != 0;
         if (!line.empty() && IsBase64(line) && !isText) return takeData(line);
         const bool isBoundary = line.starts_with("--");
-        if (line.empty() || isBoundary || isBehindGap)
+        if (isBehindGap && !isBoundary && isInMultipart())
+            waitForBoundary();
+        else if (line.empty() || isBoundary || isBehindGap)
             close();
         else
             breakOff();
         const bool lacksData = !line.empty() && std::exchange(m_dataIsNext, false);
         if (lacksData && !isBoundary) refuseData();
         if (isBoundary) {  // the next part of the message
+            if (isKnown(line)) settleWaiting(true);
             if (lacksData && std::exchange(m_isAttachment, false)) m_found.add(m_name, {});  // of an empty file
             leaveAttachment();
             leaveUuencoded();
@@ -70,6 +73,7 @@ public:
     void finish() {
         if (!m_boundaries.empty()) breakOff();  // the one that ends the message is missing
         close();
+        settleWaiting(false);
         leaveAttachment();
         leaveUuencoded();
         leaveMails(m_mails.begin());
@@ -89,6 +93,27 @@ private:
         if (std::exchange(m_endsWithMark, false)) return breakOff();
         if (m_open) m_found.add(m_open->name, std::move(m_open->bytes));
         m_open.reset();
+    }
+
+    bool isKnown(std::string_view boundary) const {
+        const std::string_view name = boundary.substr(std::min<size_t>(boundary.size(), 2));
+        return m_boundaries.contains(std::string(name)) ||
+               (name.ends_with("--") && m_boundaries.contains(std::string(name.substr(0, name.size() - 2))));
+    }
+
+    bool isInMultipart() const { return m_open && !m_endsWithMark && isKnown(m_boundary); }
+
+    // Text behind a full line is what a mailing list adds to a whole message, or a server in place of the rest. Only
+    // the first has the boundary behind it, before another message begins.
+    void waitForBoundary() {
+        settleWaiting(false);
+        m_waiting = std::exchange(m_open, std::nullopt);
+    }
+
+    void settleWaiting(bool isWhole) {
+        if (m_waiting && isWhole) m_found.add(m_waiting->name, std::move(m_waiting->bytes));
+        if (m_waiting && !isWhole) m_found.addBroken(m_waiting->name);
+        m_waiting.reset();
     }
 
     void breakOff() {
@@ -154,8 +179,10 @@ private:
         constexpr std::string_view encoding = "content-transfer-encoding:", disposition = "content-disposition:";
         const bool isDisposition = StartsWithWord(line, disposition);
         const bool isOfPart = isDisposition || StartsWithWord(line, "content-type:");
-        if (const std::string_view boundary = HeaderParameter(line, "boundary="); !boundary.empty())
+        if (const std::string_view boundary = HeaderParameter(line, "boundary="); !boundary.empty()) {
+            settleWaiting(false);
             m_boundaries.emplace(boundary);
+        }
         if (isDisposition && FindWord(line, "attachment") != line.npos) m_isAttachment = true;
         m_isForMailer |= StartsWithWord(line, "content-id:") || (isOfPart && FindWord(line, "-signature") != line.npos);
         if (isOfPart && FindWord(line, "multipart/appledouble") != line.npos) m_macFile = MacFile::Begins;
@@ -217,6 +244,7 @@ private:
     std::string m_boundary;             // the last line with one
     std::vector<AttachedMail> m_mails;  // that have not ended yet, each within the one before
     std::optional<DecodedFile> m_open;
+    std::optional<DecodedFile> m_waiting;    // whole if the boundary comes
     std::optional<std::string> m_uuencoded;  // the name of an attachment whose "begin" has not come yet
 };
 
