@@ -17,6 +17,7 @@
 #include "app/core/file_jobs.h"
 #include "common/base/users_trash.h"
 #include "common/files/disk_names.h"
+#include "common/files/folded_names.h"
 #include "common/files/folders.h"
 #include "common/files/move_file.h"
 #include "common/files/safe_file.h"
@@ -336,7 +337,7 @@ FileJobResult CopyFileWithProgress(QWidget* owner, const std::vector<std::string
                 run.fail(folder, trouble);
                 return;
             }
-            run.rules = DiskRulesOf(folder);
+            run.rules = TriedDiskRules(folder);
             for (const std::string& given : sources) {
                 const std::string source = WithoutSlashButRoot(given);
                 const bool isFolder = fs::is_directory(fs::symlink_status(source, trouble));

@@ -83,7 +83,7 @@ Extraction::Extraction(EngineRun& run, const EntryWords& words, SamePath meaning
     }
     if (m_root) {
         MarkInUse(m_root.get());
-        m_rules = DiskRulesOf(destination);
+        m_rules = TriedDiskRules(destination);
         m_isInWebDav = IsWebDavFolder(destination);
         m_isOnDesktopShare = IsOnDesktopShare(destination);
         m_hasLongPartNames = diskType(m_root) == EXFAT_SUPER_MAGIC;

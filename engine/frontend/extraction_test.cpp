@@ -19,6 +19,7 @@
 #include <chrono>
 #include <climits>
 #include <csignal>
+#include <cstdlib>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
@@ -338,6 +339,19 @@ TEST_F(ExtractionTest, ADiskThatGivesNoNameToAFileWithoutOne) {
     });
     EXPECT_EQ(contents("new"), "contents");
     EXPECT_EQ(filesBelow(folder), 1u);
+}
+
+// As the disk of a NAS behind SSHFS: nothing here tells that it has the rules of Windows.
+TEST_F(ExtractionTest, ADiskThatTellsItsRulesForNamesOnlyByRefusingThem) {
+    const std::string image = "'" + (world / "disk").string() + "'", mounted = "'" + folder.string() + "'";
+    const std::string mount = "exec >/dev/null 2>&1; truncate -s 8M " + image + " && mkfs.ntfs -FQq " + image +
+                              " && ntfs-3g -o windows_names " + image + " " + mounted;
+    if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "only root can mount a disk";
+    EXPECT_EQ(extract({"Was?/Chat\n(1).txt", "\"Best of\".jpg", "plain"}), ArcDone);
+    EXPECT_EQ(contents("Was_/Chat_(1).txt"), "Was?/Chat\n(1).txt");
+    EXPECT_EQ(contents("_Best of_.jpg"), "\"Best of\".jpg");
+    EXPECT_EQ(filesBelow(folder), 4u);
+    EXPECT_EQ(std::system(("umount " + mounted).c_str()), 0);
 }
 
 // As on a damaged stick: the folder names the file, and nothing more is known of it.

@@ -41,6 +41,7 @@ public:
             NoteFailure(m_result, m_command.outputFolder, LocalError(reason));
             return items.size();
         }
+        m_diskRules = TriedDiskRules(m_command.outputFolder);
         m_foldsCase = FoldsCase(m_command.outputFolder);
         m_progress = ProgressFor(items);
         const size_t notReached = TransferEach(m_site, items, m_progress, m_result, [&](const WalkedItem& one) {
@@ -196,10 +197,10 @@ private:
     ArcResult& m_result;
     OverwriteRule m_overwrite;
     const TransferRules m_rules = TransferRules::stored(m_command);
-    const DiskRules m_diskRules = DiskRulesOf(m_command.outputFolder);
     // By the name here: the file on the site. Without folders, and on some disks, two files may want one name.
     std::map<std::string, std::string> m_owners;
     std::vector<WalkedItem> m_recent;  // fetched as they were listed, but changed not long before
+    DiskRules m_diskRules = DiskRules::Unix;
     bool m_foldsCase = false;
     Descriptor m_folder;
     SiteProgress m_progress;
