@@ -460,6 +460,22 @@ TEST_P(SiteWindow, AFileIsOpenedAgainAsTheSiteHasItNow) {
     EXPECT_EQ(read(server.folder / "docs/a.bin"), "remote and grown");
 }
 
+TEST_P(SiteWindow, AnArchiveThatATabShowsOpensThereAgainAfterARefresh) {
+    ASSERT_EQ(std::system(("cd '" + server.folder.string() + "/docs' && zip -q inner.zip a.bin").c_str()), 0);
+    connect();
+    enter("docs", "docs/inner.zip");
+    CKAVORODoc& document = window.document();
+    const TabData& site = tab();
+    const std::string copy = OpenedCopies(document, {entry("docs/inner.zip")}).at(0);
+    ASSERT_TRUE(document.openArchive(copy, document.addTab()));
+    document.selectTab(*document.findTab(site.path));
+    run(Cmd::Refresh);
+    EXPECT_EQ(OpenedCopies(document, {entry("docs/inner.zip")}).at(0), copy);
+
+    server.put("docs/inner.zip", "changed by others");
+    EXPECT_NE(OpenedCopies(document, {entry("docs/inner.zip")}).at(0), copy);
+}
+
 TEST_P(SiteWindow, WhatWentBackAsItsTabClosedHidesNobodyElsesLaterChange) {
     server.put("docs/other.bin", "other");
     const auto open = [&](const char* name) {
