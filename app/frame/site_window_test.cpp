@@ -829,6 +829,15 @@ TEST_P(SiteWindow, AFileThatIsMovedToItsOwnPlaceThroughAnotherTabStays) {
     EXPECT_EQ(fs::status(server.folder / "a.bin").permissions(), own);
 }
 
+TEST_P(SiteWindow, AnUploadedArchiveShowsInTheSitesTab) {
+    connect();
+    const TabData& site = tab();
+    openArchiveOf("page");
+    run(Cmd::FtpUpload, {HostControl::Upload});
+    EXPECT_EQ(server.names(), (Names{"a.zip", "docs", "link"}));
+    EXPECT_NE(site.entries->find(inner("a.zip")), ArcEntryMap::None);
+}
+
 TEST_P(SiteWindow, TheCommandLineUploads) {
     write(folder / "a/one", "1");
     write(folder / "a/two", "2");
