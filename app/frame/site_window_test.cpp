@@ -387,6 +387,20 @@ TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
     EXPECT_TRUE(answers.left.empty()) << "a folder that cannot be listed is told";
 }
 
+TEST_P(SiteWindow, WhoLeavesAnothersChangeOnTheSiteStillSendsHisOtherEdits) {
+    const Names pages = {"docs/a.bin", "docs/b.bin", "docs/c.bin"};
+    for (const std::string& page : pages) server.put(page, "remote");
+    connect();
+    enter("docs", "docs/a.bin");
+    for (const std::string& page : pages) write(OpenedCopies(window.document(), {entry(page)}).at(0), "edited");
+    server.put("docs/b.bin", "by another");
+    answers.left = {Button::Yes, Button::Yes, Button::No, Button::Ok, Button::Yes};
+    EXPECT_TRUE(WriteBackOpenedItems(window.document(), tab()));
+    EXPECT_TRUE(answers.left.empty());
+    for (const std::string& page : pages)
+        EXPECT_EQ(read(server.folder / page), page == "docs/b.bin" ? "by another" : "edited") << page;
+}
+
 TEST_P(SiteWindow, AnEditMeetsNobodyElsesChangeWhereThereWasNone) {
     server.put("docs/new.html", "one\r\ntwo\r\n");
     server.put("docs/old.html", "one\r\ntwo\r\n");  // FTP lists the day alone
