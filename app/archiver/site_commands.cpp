@@ -252,11 +252,14 @@ bool LookIntoSiteFolder(const std::string& site, const std::string& folder, ArcO
     return isKnown;
 }
 
+std::string InnerSiteFolder(const std::string& remote) {
+    const std::filesystem::path folder = std::filesystem::path("/./" + remote).lexically_normal();
+    return (folder.has_filename() ? folder : folder.parent_path()).relative_path();
+}
+
 std::string ShownSiteFolder(const std::string& site) {
     const CMyFtp* open = FindOpenSite(site);
-    const std::filesystem::path folder =
-        std::filesystem::path("/./" + (open ? open->uploadDir : "")).lexically_normal();
-    return (folder.has_filename() ? folder : folder.parent_path()).relative_path();
+    return InnerSiteFolder(open ? open->uploadDir : "");
 }
 
 void SyncFtpRemoteDir(const std::string& site, const std::string& folder) {

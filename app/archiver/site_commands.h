@@ -20,6 +20,7 @@ using SiteFolder = std::map<std::string, ArcEntry>;
 bool LookIntoSiteFolder(const std::string& site, const std::string& folder, ArcOperation& operation,
                         SiteFolder& entries);
 
+std::string InnerSiteFolder(const std::string& remote);  // of a path on the site, with or without "/" at its ends
 // The folder that the site's tab shows. A listing moves it upwards when it is gone.
 std::string ShownSiteFolder(const std::string& site);
 void SyncFtpRemoteDir(const std::string& site, const std::string& folder);

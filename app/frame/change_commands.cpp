@@ -167,7 +167,7 @@ void BindChangeCommands(CMainFrame& window) {
         const bool mayBeLost = !tab.isSite() && document.lookAtFile(tab) == FileStamp{};
         if (mayBeLost && !IsThere(tab.path)) return CloseLostArchives(window);
         WriteBackThroughout(document, tab);
-        if (tab.isSite()) GiveUpCopies(tab);
+        if (tab.isSite()) GiveUpCopies(document, tab);
         document.refresh(tab);
     });
 

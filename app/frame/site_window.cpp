@@ -111,14 +111,25 @@ private:
     std::optional<Wish> m_wish;
 };
 
+// The site may be open in a tab, too.
+void showUploaded(CKAVORODoc& document, const CMyFtp& site, RunningOperation& running) {
+    TabData* const open = document.findTab(site.path());
+    const std::string folder = InnerSiteFolder(site.uploadDir);
+    if (!open || !IsSiteFolderListed(open->path, folder)) return;
+    MarkSiteFolder(open->path, folder);
+    document.RefreshAfterChange(*open, running);
+}
+
 void uploadArchive(CMainFrame& window, const CMyFtp& site) {
     TabData* const saved = SaveArchiveIfNew(window.document(), &window);
     if (!saved) return;
     RunningOperation running(window.document(), OperationKind::Other);
+    if (!running) return;
     running.tab = saved;
-    const std::vector<std::string> files = FilesOfSet(*saved);
-    if (running && StartFtpUpload(&window, site, files, {}, running))
-        window.showOutcome(Tr(Str::FilesUploadedCount, running.result.files));
+    const bool isDone = StartFtpUpload(&window, site, FilesOfSet(*saved), {}, running);
+    const auto count = running.result.files;
+    showUploaded(window.document(), site, running);
+    if (isDone) window.showOutcome(Tr(Str::FilesUploadedCount, count));
 }
 
 void OnFtpUpload(CMainFrame& window) {

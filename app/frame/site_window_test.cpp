@@ -387,6 +387,20 @@ TEST_P(SiteWindow, EditsGoBackAndSourcesGoOnlyWhenTheyHaveArrived) {
     EXPECT_TRUE(answers.left.empty()) << "a folder that cannot be listed is told";
 }
 
+TEST_P(SiteWindow, WhoLeavesAnothersChangeOnTheSiteStillSendsHisOtherEdits) {
+    const Names pages = {"docs/a.bin", "docs/b.bin", "docs/c.bin"};
+    for (const std::string& page : pages) server.put(page, "remote");
+    connect();
+    enter("docs", "docs/a.bin");
+    for (const std::string& page : pages) write(OpenedCopies(window.document(), {entry(page)}).at(0), "edited");
+    server.put("docs/b.bin", "by another");
+    answers.left = {Button::Yes, Button::Yes, Button::No, Button::Ok, Button::Yes};
+    EXPECT_TRUE(WriteBackOpenedItems(window.document(), tab()));
+    EXPECT_TRUE(answers.left.empty());
+    for (const std::string& page : pages)
+        EXPECT_EQ(read(server.folder / page), page == "docs/b.bin" ? "by another" : "edited") << page;
+}
+
 TEST_P(SiteWindow, AnEditMeetsNobodyElsesChangeWhereThereWasNone) {
     server.put("docs/new.html", "one\r\ntwo\r\n");
     server.put("docs/old.html", "one\r\ntwo\r\n");  // FTP lists the day alone
@@ -458,6 +472,22 @@ TEST_P(SiteWindow, AFileIsOpenedAgainAsTheSiteHasItNow) {
     WriteBackOpenedItems(window.document(), tab());
     EXPECT_TRUE(answers.left.empty());
     EXPECT_EQ(read(server.folder / "docs/a.bin"), "remote and grown");
+}
+
+TEST_P(SiteWindow, AnArchiveThatATabShowsOpensThereAgainAfterARefresh) {
+    ASSERT_EQ(std::system(("cd '" + server.folder.string() + "/docs' && zip -q inner.zip a.bin").c_str()), 0);
+    connect();
+    enter("docs", "docs/inner.zip");
+    CKAVORODoc& document = window.document();
+    const TabData& site = tab();
+    const std::string copy = OpenedCopies(document, {entry("docs/inner.zip")}).at(0);
+    ASSERT_TRUE(document.openArchive(copy, document.addTab()));
+    document.selectTab(*document.findTab(site.path));
+    run(Cmd::Refresh);
+    EXPECT_EQ(OpenedCopies(document, {entry("docs/inner.zip")}).at(0), copy);
+
+    server.put("docs/inner.zip", "changed by others");
+    EXPECT_NE(OpenedCopies(document, {entry("docs/inner.zip")}).at(0), copy);
 }
 
 TEST_P(SiteWindow, WhatWentBackAsItsTabClosedHidesNobodyElsesLaterChange) {
@@ -811,6 +841,15 @@ TEST_P(SiteWindow, AFileThatIsMovedToItsOwnPlaceThroughAnotherTabStays) {
     transfer.target = {Transfer::Target::InArchive, &tab(), inner("")};
     EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
     EXPECT_EQ(fs::status(server.folder / "a.bin").permissions(), own);
+}
+
+TEST_P(SiteWindow, AnUploadedArchiveShowsInTheSitesTab) {
+    connect();
+    const TabData& site = tab();
+    openArchiveOf("page");
+    run(Cmd::FtpUpload, {HostControl::Upload});
+    EXPECT_EQ(server.names(), (Names{"a.zip", "docs", "link"}));
+    EXPECT_NE(site.entries->find(inner("a.zip")), ArcEntryMap::None);
 }
 
 TEST_P(SiteWindow, TheCommandLineUploads) {

@@ -136,7 +136,10 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     command.outputFolder = FolderOf(item.entry);
     if (isTooLong) command.targets = {item.entry};
     command.password = passwordFor(tab, item);
-    const int code = GetArc().Command(command, operation).code;
+    const ArcResult result = GetArc().Command(command, operation);
+    const int code = result.code;
+    // The user leaves what others have made of this file on the site. His other edits still go there.
+    if (tab.isSite() && code == ArcCancelled && result.skipped > 0) operation.result = {};
     // A second name counts as a change of the file, though not of its contents.
     const bool isStable = RunOnWorker([&] { return IsThere(item.file) && !IsChanged(item.file, now); });
     if (code == ArcSomeFailed && !isStable) item.packed.size = notListed;  // the archive has got a part of it

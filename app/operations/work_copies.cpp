@@ -341,8 +341,10 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t
     return copies;
 }
 
-void GiveUpCopies(TabData& tab) {
-    for (OpenedItem& item : tab.openedItems) item.archive = {};
+void GiveUpCopies(const CKAVORODoc& document, TabData& tab) {
+    for (OpenedItem& item : tab.openedItems) {
+        if (!document.findTab(item.file)) item.archive = {};
+    }
 }
 
 bool IsCopyOf(const OpenedItem& item, const ArcName& name, const TabData& tab) {

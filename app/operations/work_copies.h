@@ -41,9 +41,9 @@ std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint
 // taken out is empty, and the user has been told; after a cancel there are none at all.
 std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t> entries);
 
-// The next OpenedCopies() are new ones, but for edited files. A site may tell only the minute of a change, so that the
-// copies seem to be as good as new.
-void GiveUpCopies(TabData& tab);
+// The next OpenedCopies() are new ones, but for edited files and for archives that a tab shows, which would get a
+// second one. A site may tell only the minute of a change, so that the copies seem to be as good as new.
+void GiveUpCopies(const CKAVORODoc& document, TabData& tab);
 
 // Whether the tab's copy was made of the named entry, or of one below it.
 bool IsCopyOf(const OpenedItem& item, const ArcName& name, const TabData& tab);

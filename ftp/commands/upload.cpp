@@ -347,7 +347,10 @@ private:
             const std::string question = "'" + path + "' は、開いた後に" +
                                          (isGone ? "削除または移動されています。\n\nもう一度アップロードしますか？"
                                                  : "ほかの人またはプログラムが変更しています。\n\n上書きしますか？");
-            if (!m_site.user().confirm(question)) return {SiteError::Cancelled};
+            if (!m_site.user().confirm(question)) {
+                ++m_result.skipped;  // a No is about this file alone
+                return {SiteError::Cancelled};
+            }
             m_site.resume();
         }
         if (SiteError error = isGone ? m_site.findTaken(path, old) : SiteError{}) return error;
