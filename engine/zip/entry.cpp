@@ -154,8 +154,8 @@ bool ZipEntry::isFolder() const {
     if (rawName.ends_with('/') || unicodeName.ends_with('/')) return true;
     if (size != 0 || isLink()) return false;
     if (external & ZipFolderBit || (isUnix(host()) && (external >> 16 & S_IFMT) == S_IFDIR)) return true;
-    return !isUnix(host()) && rawName.ends_with('\\') &&
-           IsAscii(rawName);  // in old code pages a letter can end like that
+    const bool isUtf8 = IsAscii(rawName) || (flags & ZipFlagUtf8 && IsValidUtf8(rawName));
+    return !isUnix(host()) && rawName.ends_with('\\') && isUtf8;  // in old code pages a letter can end like that
 }
 
 bool ParseCentralHeader(std::string_view& bytes, ZipEntry& entry) {
@@ -201,8 +201,10 @@ FileTime ZipTimes::written(const ZipEntry& entry, uint8_t& kind) {
     // Tools that change only the old time leave the exact one behind; then the old one holds. But an archive that was
     // made in another zone, as by a server, has the same time in both.
     const auto [earlier, later] = std::minmax(local, entry.written);
-    if (kind == TimeUnix &&
-        (local == NoTime || later / 1'000'000'000 - earlier / 1'000'000'000 <= 2 || IsZoneShift(later, earlier))) {
+    constexpr uint32_t firstDosTime = 0x00210000;  // 1980-01-01, which stands for all days before it, too
+    const bool isOlder = entry.dosTime == firstDosTime && entry.written < local;
+    if (kind == TimeUnix && (local == NoTime || isOlder || later / 1'000'000'000 - earlier / 1'000'000'000 <= 2 ||
+                             IsZoneShift(later, earlier))) {
         return entry.written;
     }
     kind = TimeDos;

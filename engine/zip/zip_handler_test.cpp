@@ -117,6 +117,7 @@ TEST_F(Zip, ReadsNamesOfManyOrigins) {
         {{"a_.txt", "x", 0, 0, 20, 0, 0, unicodeName("a_.txt", "añ.txt")}, "añ.txt", false},
         {{"b_.txt", "x", 0, 0, 20, 0, 0, unicodeName("other", "bñ.txt")}, "b_.txt", false},
         {{"dir\\file.txt", "x", 0, 0, 20, 0x20}, "dir/file.txt", false},
+        {{"日本\\空\\", "", 0, ZipFlagUtf8, 20, 0}, "日本/空", true},
         {{"odd\\name", "x"}, "odd\\name", false},
         {{"folder/", "", 0, 0, 3 << 8 | 20, 040755u << 16}, "folder", true},
         {{"dos folder", "", 0, 0, 20, 0x10}, "dos folder", true},
@@ -136,9 +137,10 @@ TEST_F(Zip, ReadsNamesOfManyOrigins) {
 
 TEST_F(Zip, ReadsTimesAndKinds) {
     const FileTime dos = FromDosTime(0x58A66800), nineHoursLater = dos + 9 * 3600 * int64_t{1'000'000'000};
-    ByteWriter unixTime, lateTime, westernTime, oldTimes, windowsTimes;
+    ByteWriter unixTime, lateTime, westernTime, earlyTime, oldTimes, windowsTimes;
     unixTime.u8(1).u32(1'700'000'001);
     lateTime.u8(1).u32(2'211'000'001);  // 2040
+    earlyTime.u8(1).u32(86'400);
     oldTimes.u32(1'800'000'000).u32(1'700'000'003);
     windowsTimes.u32(0)
         .u16(1)
@@ -157,13 +159,14 @@ TEST_F(Zip, ReadsTimesAndKinds) {
                    {"mac", "x", 0, 0, 3 << 8 | 21, 0100644u << 16, 0x58A66800, field(0x5855, oldTimes.bytes)},
                    {"both", "x", 0, 0, 3 << 8 | 21, 0100644u << 16, 0x58A66800,
                     field(0x5455, unixTime.bytes) + field(0x5855, oldTimes.bytes)},
-                   {"west", "x", 0, 0, 20, 0, 0x58A66800, field(0x5455, westernTime.bytes)}},
+                   {"west", "x", 0, 0, 20, 0, 0x58A66800, field(0x5455, westernTime.bytes)},
+                   {"early", "x", 0, 0, 20, 0, 0x00210000, field(0x5455, earlyTime.bytes)}},
                   "a comment")
               .all());
     static std::string shown;
     host.comment = [](void*, const char* text, char*, size_t) { return shown = text, 0; };
     const std::vector<Listed> listed = list();
-    ASSERT_EQ(listed.size(), 10u);
+    ASSERT_EQ(listed.size(), 11u);
     EXPECT_EQ(shown, "a comment");
     EXPECT_EQ(listed[0].facts.writeTime, dos);
     EXPECT_EQ(listed[0].method, "Deflate");
@@ -180,6 +183,7 @@ TEST_F(Zip, ReadsTimesAndKinds) {
     EXPECT_EQ(listed[7].facts.writeTime, FromUnixTime(1'700'000'003));
     EXPECT_EQ(listed[8].facts.writeTime, FromUnixTime(1'700'000'001));
     EXPECT_EQ(listed[9].facts.writeTime, nineHoursLater);
+    EXPECT_EQ(listed[10].facts.writeTime, FromUnixTime(86'400)) << "DOS times begin in 1980";
 }
 
 TEST_F(Zip, ExtractsNamesAsStoredWithModesAndLinks) {

@@ -166,14 +166,14 @@ private:
         m_last.reset();
     }
 
-    // A file that lies behind a link of its name has taken its place.
+    // What lies behind a link of the same name, a file or the link's newer state, has taken its place.
     void dropEarlierLinks() {
-        for (auto& [target, links] : m_linksAlone) {
-            std::erase_if(links, [&](const Link& link) {
-                const auto file = m_files.find(link.path);
-                return file != m_files.end() && file->second > link.index;
-            });
+        std::unordered_map<std::string, uint32_t> last = m_files;
+        for (const auto& [target, links] : m_linksAlone) {
+            for (const Link& link : links) last[link.path] = std::max(last[link.path], link.index);
         }
+        for (auto& [target, links] : m_linksAlone)
+            std::erase_if(links, [&](const Link& link) { return last[link.path] > link.index; });
         std::erase_if(m_linksAlone, [](const auto& each) { return each.second.empty(); });
     }
 

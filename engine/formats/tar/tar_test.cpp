@@ -274,6 +274,13 @@ TEST_F(Tar, ALinkAloneGetsTheContents) {
     emptyOut();
     EXPECT_EQ(run('x', folder / "a.tar", {{"second"}}), ArcDone);
     EXPECT_TRUE(contentsOf(out / "second") == "newer\n") << "a file has taken the link's place";
+
+    shell(
+        "cd source && ln -f second third && tar -cf ../a.tar second third && echo newest > third"
+        " && tar -rf ../a.tar second third");
+    emptyOut();
+    EXPECT_EQ(run('x', folder / "a.tar", {{"third"}}), ArcDone);
+    EXPECT_EQ(contentsOf(out / "third"), "newest\n") << "the link was added again with the file's new state";
 }
 
 TEST_F(Tar, ADeletedNameComesBackWhileTheChangedFileStays) {
