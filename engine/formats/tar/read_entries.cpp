@@ -168,9 +168,13 @@ private:
 
     // What lies behind a link of the same name, a file or the link's newer state, has taken its place.
     void dropEarlierLinks() {
-        std::unordered_map<std::string, uint32_t> last = m_files;
+        std::unordered_map<std::string, uint32_t> last;
         for (const auto& [target, links] : m_linksAlone) {
-            for (const Link& link : links) last[link.path] = std::max(last[link.path], link.index);
+            for (const Link& link : links) {
+                const auto file = m_files.find(link.path);
+                uint32_t& index = last[link.path];
+                index = std::max({index, link.index, file == m_files.end() ? 0 : file->second});
+            }
         }
         for (auto& [target, links] : m_linksAlone)
             std::erase_if(links, [&](const Link& link) { return last[link.path] > link.index; });
