@@ -530,7 +530,7 @@ TEST_F(WriteBack, AnEditThatWasPutOffDoesNotHideWhatOthersHavePutInItsPlace) {
     std::ofstream(old) << "edited";
     fs::create_directory(folder / "out");
     {
-        ScriptedUser user({{Button::Cancel}});
+        ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
         EXPECT_FALSE(WriteBackOpenedItems(document, tab));
         EXPECT_EQ(open(), old);
     }
@@ -541,7 +541,7 @@ TEST_F(WriteBack, AnEditThatWasPutOffDoesNotHideWhatOthersHavePutInItsPlace) {
     EXPECT_EQ(open(), now);
     std::ofstream(now, std::ios::app) << " and edited";
     {
-        ScriptedUser user({{Button::Yes}});
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
         EXPECT_TRUE(WriteBackOpenedItems(document, tab));
         EXPECT_EQ(texts(), "newer and edited");
     }
