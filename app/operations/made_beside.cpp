@@ -44,8 +44,9 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
         std::string folder;
         size_t fit;  // how much of the way to a copy there is that of its entry
     };
-    std::unordered_map<std::string, InArchive> folders;  // of copies, and what they are in the archive
-    std::unordered_set<std::string> known, others;       // copies, and the folders of those from other archives
+    std::unordered_map<std::string, InArchive> folders;    // of copies, and what they are in the archive
+    std::unordered_map<std::string, InArchive> namesakes;  // copies without their endings, and where their entries are
+    std::unordered_set<std::string> known, others;         // copies, and the folders of those from other archives
     for (const auto& one : document.tabs()) {
         for (const OpenedItem& item : one->openedItems) {
             known.insert(item.file);
@@ -57,8 +58,12 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
         // lies as in the archive tells best what the folder is.
         InArchive own{FolderOf(item.entry), 0};
         if (item.file.ends_with("/" + item.entry)) own.fit = own.folder.size() + 1;
-        InArchive& best = folders.try_emplace(fs::path(item.file).parent_path(), own).first->second;
-        if (own.fit > best.fit) best = own;
+        const auto note = [&](std::unordered_map<std::string, InArchive>& places, const fs::path& place) {
+            InArchive& best = places.try_emplace(place, own).first->second;
+            if (own.fit > best.fit) best = own;
+        };
+        note(folders, fs::path(item.file).parent_path());
+        note(namesakes, fs::path(item.file).replace_extension());
     }
     std::vector<OpenedItem> made;
     for (const fs::path& file : WorkOf(tab)) {
@@ -75,8 +80,11 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
                                                !isBelowFolderOfClosed(document, tab.workFolder, file.parent_path());
         if (!isOfTab) continue;
         const std::string below = file.lexically_relative(above);
+        // The picture that a drawing was exported as goes with the drawing.
+        const auto namesake = namesakes.find(fs::path(file).replace_extension());
+        const auto& place = namesake == namesakes.end() ? folder : namesake;
         made.push_back(
-            {.entry = isBesideOwn ? PathIn(folder->second.folder, below) : file.filename().string(), .file = file});
+            {.entry = isBesideOwn ? PathIn(place->second.folder, below) : file.filename().string(), .file = file});
     }
     return made;
 }

@@ -975,18 +975,22 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     EXPECT_TRUE(CleanTempWorkFolders().empty()) << "given up";
 }
 
-TEST_F(WriteBack, WhatIsSavedBesideAnEntryStaysInItsFolderWhenAnotherOneHasLeftThat) {
+TEST_F(WriteBack, WhatIsSavedBesideEntriesGoesWithItsNamesakeWhenOneOfThemHasLeftTheirFolder) {
     for (const bool hasFirstLeft : {false, true}) {
-        ASSERT_EQ(run("mkdir docs && echo 1 > docs/1 && echo 2 > docs/2 && zip -qm a.zip docs/1 docs/2"), 0);
+        ASSERT_EQ(
+            run("mkdir docs && echo 1 > docs/1.svg && echo 2 > docs/2.svg && zip -qm a.zip docs/1.svg docs/2.svg"), 0);
         ASSERT_TRUE(document.openArchive(folder / "a.zip"));
         TabData& tab = document.current();
         const std::vector<std::string> copies =
-            OpenedCopies(document, {tab.entries->find("docs/1"), tab.entries->find("docs/2")});
-        ASSERT_TRUE(MoveEntries(document, nullptr, tab, {{.path = hasFirstLeft ? "docs/1" : "docs/2"}}, "", false));
-        write(copies.at(hasFirstLeft ? 1 : 0) + ".pdf", "exported");
+            OpenedCopies(document, {tab.entries->find("docs/1.svg"), tab.entries->find("docs/2.svg")});
+        ASSERT_TRUE(
+            MoveEntries(document, nullptr, tab, {{.path = hasFirstLeft ? "docs/1.svg" : "docs/2.svg"}}, "", false));
+        for (fs::path copy : copies) write(copy.replace_extension(".png"), "exported");
+        write(fs::path(copies.front()).replace_filename("notes"), "of both");
         const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
         EXPECT_TRUE(document.closeTab(tab));
-        EXPECT_EQ(names(), hasFirstLeft ? "1 docs/2 docs/2.pdf " : "2 docs/1 docs/1.pdf ");
+        EXPECT_EQ(names(), hasFirstLeft ? "1.png 1.svg docs/2.png docs/2.svg docs/notes "
+                                        : "2.png 2.svg docs/1.png docs/1.svg docs/notes ");
         ASSERT_EQ(run("rm -rf a.zip docs"), 0);
     }
 }
