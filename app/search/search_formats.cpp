@@ -6,7 +6,7 @@ namespace {
 
 constexpr SearchFormat formats[] = {
     {0x01, ArchiveTypeCode::Lzh, "LHA", "*.lzh;*.lha", 1084, "&LHA"},
-    {0x02, ArchiveTypeCode::Zip, "ZIP", "*.zip;*.jar;*.ear;*.war;*.cbz;*.epub", 1085, "&ZIP"},
+    {0x02, ArchiveTypeCode::Zip, "ZIP", "*.zip;*.jar;*.ear;*.war;*.cbz;*.epub;*.kmz", 1085, "&ZIP"},
     {0x04, ArchiveTypeCode::Arj, "ARJ", "*.arj", 1086, "&ARJ"},
     {0x08, ArchiveTypeCode::Cab, "CAB", "*.cab", 1087, "CA&B"},
     {0x10, ArchiveTypeCode::Tar, "TAR",

@@ -145,10 +145,10 @@ TEST_F(Search, KnowsTheShorterNamesOfPackedTarAndLhaArchives) {
     EXPECT_EQ(search(), (Names{"x.lha:a.txt", "x.tar.lz:a.txt", "x.tbz2:a.txt", "x.tzs:a.txt", "x.tzst:a.txt"}));
 }
 
-TEST_F(Search, LooksIntoBooksAndComics) {
-    run("zip -q ../all/x.cbz a.txt && cp ../all/x.cbz ../all/x.epub && tar -cf ../all/x.cbt a.txt && "
-        "7z a -t7z ../all/x.cb7 a.txt");
-    EXPECT_EQ(search(), (Names{"x.cb7:a.txt", "x.cbt:a.txt", "x.cbz:a.txt", "x.epub:a.txt"}));
+TEST_F(Search, LooksIntoBooksComicsAndMaps) {
+    run("zip -q ../all/x.cbz a.txt && cp ../all/x.cbz ../all/x.epub && cp ../all/x.cbz ../all/x.kmz && "
+        "tar -cf ../all/x.cbt a.txt && 7z a -t7z ../all/x.cb7 a.txt");
+    EXPECT_EQ(search(), (Names{"x.cb7:a.txt", "x.cbt:a.txt", "x.cbz:a.txt", "x.epub:a.txt", "x.kmz:a.txt"}));
 }
 
 TEST_F(Search, LeavesOutOwnCopiesOfArchives) {
