@@ -81,13 +81,20 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
     return made;
 }
 
+namespace {
+
+// Whether the user has said No about it, and nobody has saved it since.
+bool isRefused(const TabData& tab, const std::string& file) {
+    const auto told = tab.toldBeside.find(file);
+    return told != tab.toldBeside.end() && told->second != NoTime && told->second == ChangeTimeOf(file);
+}
+
+}  // namespace
+
 std::vector<OpenedItem> BesideToOffer(const CKAVORODoc& document, const TabData& tab, WriteBackWhen when) {
     std::vector<OpenedItem> made = MadeBeside(document, tab);
     if (when == WriteBackWhen::GivingAway) {
-        std::erase_if(made, [&](const OpenedItem& item) {
-            const auto left = tab.leftBeside.find(item.file);
-            return left != tab.leftBeside.end() && left->second == ChangeTimeOf(item.file);
-        });
+        std::erase_if(made, [&](const OpenedItem& item) { return isRefused(tab, item.file); });
         return made;
     }
     // A program that is being tried keeps its settings there, and may write something new at any time.
@@ -163,8 +170,9 @@ QString noteOfNamesakes(const TabData& tab, const std::vector<OpenedItem*>& item
 }  // namespace
 
 bool OfferMade(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation) {
-    const std::vector<OpenedItem*> items = EditedItems(made);
-    for (const OpenedItem* item : items) tab.toldBeside.insert(item->file);
+    std::vector<OpenedItem*> items = EditedItems(made);
+    std::erase_if(items, [&](const OpenedItem* item) { return isRefused(tab, item->file); });
+    for (const OpenedItem* item : items) tab.toldBeside[item->file] = NoTime;
     if (items.empty() || !TakesBack(tab) || RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     const QString question =
         "書庫から開いたファイルと同じ場所に、新しいファイルが保存されています。書庫に追加しますか？\n";
@@ -174,7 +182,7 @@ bool OfferMade(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>
                                      nullptr, {.isSeenFirst = true});
     if (answer == Button::Yes) addToArchive(tab, items, operation);
     if (answer == Button::No) {
-        for (const OpenedItem* item : items) tab.leftBeside[item->file] = item->offered;
+        for (const OpenedItem* item : items) tab.toldBeside[item->file] = item->offered;
     }
     return answer == Button::Yes || answer == Button::No;
 }

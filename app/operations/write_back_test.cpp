@@ -521,6 +521,21 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsOfferedOnceToWhoeverComesBack) {
     EXPECT_EQ(user.said.size(), 2u);
 }
 
+// As of a PDF that the user only wanted to print.
+TEST_F(WriteBack, WhatTheUserDidNotWantInTheArchiveIsOfferedElsewhereWhenItCloses) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    CKAVORODoc other{AskBeforeRelease};
+    ASSERT_TRUE(document.openArchive(archive) && other.openArchive(archive));
+    write(OpenedCopies(document, {0}).at(0) + ".pdf", "exported");
+    const ScriptedUser user({{Button::No}, {Button::No}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    TakeOverCopies(other.current(), LeaveCopies(document.current()).folder);
+    EXPECT_FALSE(AwaitsWriteBack(other, other.current())) << "another window asks no second time";
+    EXPECT_TRUE(other.closeTab(other.current()));
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_TRUE(user.said[1].contains("別のフォルダに保存しますか")) << user.said[1].toStdString();
+}
+
 // As when a student hands in a new version while the teacher's comments on the old one are still put off.
 TEST_F(WriteBack, AnEditThatWasPutOffDoesNotHideWhatOthersHavePutInItsPlace) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
