@@ -16,6 +16,7 @@
 #include "app/operations/put_back.h"
 #include "app/operations/store_files.h"
 #include "common/files/copy_origin.h"
+#include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -89,6 +90,13 @@ bool isRefused(const TabData& tab, const std::string& file) {
     return told != tab.toldBeside.end() && told->second != NoTime && told->second == ChangeTimeOf(file);
 }
 
+// An office program keeps a document open for writing as long as it shows it, and leaves a lock beside it. It writes
+// the new state elsewhere first.
+bool isHalfWritten(const fs::path& file) {
+    const std::string lock = ".~lock." + file.filename().string() + "#";
+    return IsBeingWritten(file) && !IsThere(file.parent_path() / lock);
+}
+
 }  // namespace
 
 std::vector<OpenedItem> BesideToOffer(const CKAVORODoc& document, const TabData& tab, WriteBackWhen when) {
@@ -100,7 +108,7 @@ std::vector<OpenedItem> BesideToOffer(const CKAVORODoc& document, const TabData&
     // A program that is being tried keeps its settings there, and may write something new at any time.
     if (std::ranges::count(tab.openedItems, OpenedItem::Beside, &OpenedItem::way) > 0) return {};
     std::erase_if(
-        made, [&](const OpenedItem& item) { return tab.toldBeside.contains(item.file) || IsBeingWritten(item.file); });
+        made, [&](const OpenedItem& item) { return tab.toldBeside.contains(item.file) || isHalfWritten(item.file); });
     return made;
 }
 

@@ -507,9 +507,12 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsOfferedOnceToWhoeverComesBack) {
     std::ofstream unfinished(copy + ".mp4");
     unfinished << "half" << std::flush;
     write(copy + ".pdf", "exported");
+    std::ofstream shown(copy + ".docx");  // by an office program
+    shown << "saved in another format" << std::flush;
+    write(fs::path(copy).parent_path() / ".~lock.doc.docx#", "its lock");
     const ScriptedUser user({{Button::Yes}, {Button::No}});
     EXPECT_TRUE(WriteBackOpenedItems(document, tab));
-    EXPECT_EQ(names(), "doc doc.pdf ");
+    EXPECT_EQ(names(), "doc doc.docx doc.pdf ");
     for (const char* line : {"one", "two"}) {
         write(copy + ".log", line);
         EXPECT_TRUE(WriteBackOpenedItems(document, tab));
