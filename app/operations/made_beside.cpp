@@ -84,17 +84,19 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
 
 namespace {
 
-// Whether the user has said No about it, and nobody has saved it since.
-bool isRefused(const TabData& tab, const std::string& file) {
-    const auto told = tab.toldBeside.find(file);
-    return told != tab.toldBeside.end() && told->second != NoTime && told->second == ChangeTimeOf(file);
-}
-
 // An office program keeps a document open for writing as long as it shows it, and leaves a lock beside it. It writes
 // the new state elsewhere first.
 bool isHalfWritten(const fs::path& file) {
     const std::string lock = ".~lock." + file.filename().string() + "#";
     return IsBeingWritten(file) && !IsThere(file.parent_path() / lock);
+}
+
+// Whether the user has said No about it, and nobody has saved it since. What was half written then changes all the
+// time.
+bool isRefused(const TabData& tab, const std::string& file) {
+    const auto told = tab.toldBeside.find(file);
+    if (told == tab.toldBeside.end() || told->second == NoTime) return false;
+    return told->second == ChangeTimeOf(file) || isHalfWritten(file);
 }
 
 }  // namespace

@@ -510,18 +510,21 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsOfferedOnceToWhoeverComesBack) {
     std::ofstream shown(copy + ".docx");  // by an office program
     shown << "saved in another format" << std::flush;
     write(fs::path(copy).parent_path() / ".~lock.doc.docx#", "its lock");
-    const ScriptedUser user({{Button::Yes}, {Button::No}});
+    const ScriptedUser user({{Button::Yes}, {Button::No}, {Button::No}});
     EXPECT_TRUE(WriteBackOpenedItems(document, tab));
     EXPECT_EQ(names(), "doc doc.docx doc.pdf ");
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab, WriteBackWhen::GivingAway));
+    unfinished << "more" << std::flush;
+    EXPECT_FALSE(LacksWhatWasMade(document, tab)) << "the archive's tab could not be dragged before the film is done";
     for (const char* line : {"one", "two"}) {
         write(copy + ".log", line);
         EXPECT_TRUE(WriteBackOpenedItems(document, tab));
         EXPECT_FALSE(AwaitsWriteBack(document, tab));
     }
-    EXPECT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(user.said.size(), 3u);
     write(OpenedCopyAmongAll(document, 0) + ".ini", "of a program that is being tried");
     EXPECT_TRUE(WriteBackOpenedItems(document, tab));
-    EXPECT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(user.said.size(), 3u);
 }
 
 // As of a PDF that the user only wanted to print.
