@@ -3,7 +3,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -79,11 +78,10 @@ struct TabData : ArcFile, std::enable_shared_from_this<TabData> {
     std::vector<std::string> selectNext;  // paths in the shown folder: selected once the list shows them
     bool keysMeanNext = false;            // they or what they hold have just arrived, and F2 or Delete is for them
     std::vector<OpenedItem> openedItems;  // in the LaidFolders of workFolder, and of one that came with a moved tab
-    // What lies beside them and the user did not want in the archive, with the st_ctim that it had then.
-    std::map<std::string, FileTime> leftBeside;
-    std::set<std::string> toldBeside;  // what lay there when he was last asked, whatever he said
-    std::string workFolder;            // what other programs get; CloseOpenedFolder ends it
-    bool officeWarned = false;         // the user knows that a changed document may stop being one
+    // What lay beside them when the user was asked about it. After a No with the st_ctim that it had then, else NoTime.
+    std::map<std::string, FileTime> toldBeside;
+    std::string workFolder;     // what other programs get; CloseOpenedFolder ends it
+    bool officeWarned = false;  // the user knows that a changed document may stop being one
     // What the user said when he last brought readable entries into this archive, which is encrypted in part.
     std::optional<bool> newStayReadable;
     // The disk is being asked about the archive's file, which a dead network folder never answers.

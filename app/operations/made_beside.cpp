@@ -16,6 +16,7 @@
 #include "app/operations/put_back.h"
 #include "app/operations/store_files.h"
 #include "common/files/copy_origin.h"
+#include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
@@ -89,19 +90,35 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
     return made;
 }
 
+namespace {
+
+// An office program keeps a document open for writing as long as it shows it, and leaves a lock beside it. It writes
+// the new state elsewhere first.
+bool isHalfWritten(const fs::path& file) {
+    const std::string lock = ".~lock." + file.filename().string() + "#";
+    return IsBeingWritten(file) && !IsThere(file.parent_path() / lock);
+}
+
+// Whether the user has said No about it, and nobody has saved it since. What was half written then changes all the
+// time.
+bool isRefused(const TabData& tab, const std::string& file) {
+    const auto told = tab.toldBeside.find(file);
+    if (told == tab.toldBeside.end() || told->second == NoTime) return false;
+    return told->second == ChangeTimeOf(file) || isHalfWritten(file);
+}
+
+}  // namespace
+
 std::vector<OpenedItem> BesideToOffer(const CKAVORODoc& document, const TabData& tab, WriteBackWhen when) {
     std::vector<OpenedItem> made = MadeBeside(document, tab);
     if (when == WriteBackWhen::GivingAway) {
-        std::erase_if(made, [&](const OpenedItem& item) {
-            const auto left = tab.leftBeside.find(item.file);
-            return left != tab.leftBeside.end() && left->second == ChangeTimeOf(item.file);
-        });
+        std::erase_if(made, [&](const OpenedItem& item) { return isRefused(tab, item.file); });
         return made;
     }
     // A program that is being tried keeps its settings there, and may write something new at any time.
     if (std::ranges::count(tab.openedItems, OpenedItem::Beside, &OpenedItem::way) > 0) return {};
     std::erase_if(
-        made, [&](const OpenedItem& item) { return tab.toldBeside.contains(item.file) || IsBeingWritten(item.file); });
+        made, [&](const OpenedItem& item) { return tab.toldBeside.contains(item.file) || isHalfWritten(item.file); });
     return made;
 }
 
@@ -171,8 +188,9 @@ QString noteOfNamesakes(const TabData& tab, const std::vector<OpenedItem*>& item
 }  // namespace
 
 bool OfferMade(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation) {
-    const std::vector<OpenedItem*> items = EditedItems(made);
-    for (const OpenedItem* item : items) tab.toldBeside.insert(item->file);
+    std::vector<OpenedItem*> items = EditedItems(made);
+    std::erase_if(items, [&](const OpenedItem* item) { return isRefused(tab, item->file); });
+    for (const OpenedItem* item : items) tab.toldBeside[item->file] = NoTime;
     if (items.empty() || !TakesBack(tab) || RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     const QString question =
         "書庫から開いたファイルと同じ場所に、新しいファイルが保存されています。書庫に追加しますか？\n";
@@ -182,7 +200,7 @@ bool OfferMade(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>
                                      nullptr, {.isSeenFirst = true});
     if (answer == Button::Yes) addToArchive(tab, items, operation);
     if (answer == Button::No) {
-        for (const OpenedItem* item : items) tab.leftBeside[item->file] = item->offered;
+        for (const OpenedItem* item : items) tab.toldBeside[item->file] = item->offered;
     }
     return answer == Button::Yes || answer == Button::No;
 }

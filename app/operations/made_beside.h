@@ -14,10 +14,10 @@ struct ArcOperation;
 std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& tab);
 
 // Of that, what the user has still to be asked about. Who comes back to the window is asked about each file once: its
-// program may write it again and again. Before somebody else gets the archive, a No holds until the file is saved
-// again; he may give it to several people.
+// program may write it again and again. Before somebody else gets the archive he is asked again, unless he said No and
+// the file was not saved since.
 std::vector<OpenedItem> BesideToOffer(const CKAVORODoc& document, const TabData& tab, WriteBackWhen when);
 
-// Asks whether to add that to the archive, if it takes anything. Beside an entry of the same name it gets another one.
-// False: the user cancelled, and what was to follow is off.
+// Asks whether to add that to the archive, if it takes anything; not again after a No, until it is saved once more.
+// Beside an entry of the same name it gets another one. False: the user cancelled, and what was to follow is off.
 bool OfferMade(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation);

@@ -10,10 +10,12 @@
 #include <cstdint>
 #include <filesystem>
 #include <iterator>
+#include <map>
 #include <memory>
 #include <optional>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 #include "app/archiver/tab.h"
 #include "app/core/look_up.h"
@@ -59,6 +61,18 @@ void pass(QDataStream& stream, ArcFile& file) {
     const auto passAll = [&](auto&... fields) { (pass(stream, fields), ...); };
     passAll(file.path, file.type, file.tarKind, file.headerKind, file.container, file.size, file.dataOffset,
             file.isEmpty, file.isPlain, file.namesCodePage, file.stamp, file.access);
+}
+
+void pass(QDataStream& stream, std::map<std::string, FileTime>& times) {
+    std::vector<std::pair<std::string, FileTime>> rows(times.begin(), times.end());
+    auto count = static_cast<uint32_t>(rows.size());
+    pass(stream, count);
+    rows.resize(count);
+    for (auto& [file, time] : rows) {
+        pass(stream, file);
+        pass(stream, time);
+    }
+    times.insert(rows.begin(), rows.end());
 }
 
 void pass(QDataStream& stream, OpenedItem& item) {
@@ -139,6 +153,7 @@ MovedCopies LeaveCopies(TabData& tab) {
     if (tab.workFolder.empty()) return {};  // then they stay, and closing the tab asks about them
     QByteArray bytes;
     QDataStream stream(&bytes, QIODevice::WriteOnly);
+    pass(stream, tab.toldBeside);
     for (OpenedItem& item : tab.openedItems) pass(stream, item);
     if (!WriteFileOrFolder(tab.workFolder + listName, bytes.toStdString(), trouble)) return {};
     tab.openedItems.clear();
@@ -152,6 +167,7 @@ void TakeOverCopies(TabData& tab, const std::string& folder) {
     std::error_code ignored;  // without the list everything counts as made beside the entries
     const std::string list = ReadWholeFile(folder + listName, SIZE_MAX, ignored).value_or("");
     QDataStream stream(QByteArray::fromStdString(list));
+    if (!stream.atEnd()) pass(stream, tab.toldBeside);
     while (!stream.atEnd()) {
         OpenedItem item;
         pass(stream, item);

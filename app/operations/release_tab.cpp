@@ -51,7 +51,10 @@ bool askSaveNewArchive(const CKAVORODoc& document, TabData& tab, ArcOperation& o
 bool askAboutTheRest(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>& made) {
     std::vector<OpenedItem*> left = EditedItems(tab.openedItems);
     std::ranges::move(EditedItems(made), std::back_inserter(left));
-    return left.empty() || OfferRefusedEdits(document, tab, left, WriteBackWhen::Closing);
+    if (left.empty() || OfferRefusedEdits(document, tab, left, WriteBackWhen::Closing)) return true;
+    // Who reads that it would be lost may want it in the archive after all.
+    for (auto& [file, refused] : tab.toldBeside) refused = NoTime;
+    return false;
 }
 
 bool askAboutAll(const CKAVORODoc& document, TabData& tab, ArcOperation& operation) {

@@ -298,7 +298,7 @@ static void offerEditsAgain(TabData& tab, const ArcFile& saved) {
 // Later edits go to the new archive. What the user does not want there may still belong into the older one, or into the
 // first of all: he may have made several versions for others.
 static void noteOlder(TabData& tab, const ArcFile& older) {
-    tab.leftBeside.clear();
+    for (auto& [file, refused] : tab.toldBeside) refused = NoTime;
     for (OpenedItem& item : tab.openedItems) {
         std::vector<std::shared_ptr<OlderCopy>> before = std::exchange(item.older, {});
         if (item.way != OpenedItem::Opened) continue;

@@ -507,18 +507,39 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsOfferedOnceToWhoeverComesBack) {
     std::ofstream unfinished(copy + ".mp4");
     unfinished << "half" << std::flush;
     write(copy + ".pdf", "exported");
-    const ScriptedUser user({{Button::Yes}, {Button::No}});
+    std::ofstream shown(copy + ".docx");  // by an office program
+    shown << "saved in another format" << std::flush;
+    write(fs::path(copy).parent_path() / ".~lock.doc.docx#", "its lock");
+    const ScriptedUser user({{Button::Yes}, {Button::No}, {Button::No}});
     EXPECT_TRUE(WriteBackOpenedItems(document, tab));
-    EXPECT_EQ(names(), "doc doc.pdf ");
+    EXPECT_EQ(names(), "doc doc.docx doc.pdf ");
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab, WriteBackWhen::GivingAway));
+    unfinished << "more" << std::flush;
+    EXPECT_FALSE(LacksWhatWasMade(document, tab)) << "the archive's tab could not be dragged before the film is done";
     for (const char* line : {"one", "two"}) {
         write(copy + ".log", line);
         EXPECT_TRUE(WriteBackOpenedItems(document, tab));
         EXPECT_FALSE(AwaitsWriteBack(document, tab));
     }
-    EXPECT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(user.said.size(), 3u);
     write(OpenedCopyAmongAll(document, 0) + ".ini", "of a program that is being tried");
     EXPECT_TRUE(WriteBackOpenedItems(document, tab));
-    EXPECT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(user.said.size(), 3u);
+}
+
+// As of a PDF that the user only wanted to print.
+TEST_F(WriteBack, WhatTheUserDidNotWantInTheArchiveIsOfferedElsewhereWhenItCloses) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    CKAVORODoc other{AskBeforeRelease};
+    ASSERT_TRUE(document.openArchive(archive) && other.openArchive(archive));
+    write(OpenedCopies(document, {0}).at(0) + ".pdf", "exported");
+    const ScriptedUser user({{Button::No}, {Button::No}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    TakeOverCopies(other.current(), LeaveCopies(document.current()).folder);
+    EXPECT_FALSE(AwaitsWriteBack(other, other.current())) << "another window asks no second time";
+    EXPECT_TRUE(other.closeTab(other.current()));
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_TRUE(user.said[1].contains("別のフォルダに保存しますか")) << user.said[1].toStdString();
 }
 
 // As when a student hands in a new version while the teacher's comments on the old one are still put off.

@@ -222,8 +222,12 @@ std::vector<fs::path> LaidFolder::work() const {
     States states = statesIn(ReadWhatIsThere(record()), path);
     const bool isAll = forEachFile(path, [&](const std::string& file, const struct stat& status) {
         const auto laid = states.find(file);
-        const bool isWork =
-            laid == states.end() ? !IsLeftByEditors(fs::path(file).filename()) : isChanged(file, status, laid->second);
+        bool isWork = laid == states.end() && !IsLeftByEditors(fs::path(file).filename());
+        if (laid != states.end()) {
+            const FileTime before = laid->second.changeTime;
+            isWork = isChanged(file, status, laid->second);
+            if (!isWork && laid->second.changeTime != before) settle(file, laid->second);  // it may be large
+        }
         if (isWork && status.st_size > 0 && !isIndexOfJournal(file)) work.push_back(file);
     });
     if (!isAll) work.push_back(path);

@@ -1,5 +1,6 @@
 #include "common/files/laid_folder.h"
 
+#include <sys/inotify.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -88,6 +89,11 @@ TEST_F(LaidFolders, EveryChangeIsWork) {
     fs::create_symlink("/etc/passwd", item / "symlink");
     const std::vector<std::string> expected = {"clock", "document.odt", "edited", "renamed", "sub/deep", "tags"};
     EXPECT_EQ(work(), expected);
+    const Descriptor watcher(inotify_init1(IN_NONBLOCK));
+    inotify_add_watch(watcher.get(), (item / "mode").c_str(), IN_ACCESS);
+    EXPECT_EQ(work(), expected);
+    char event[sizeof(inotify_event)];
+    EXPECT_EQ(::read(watcher.get(), event, sizeof event), -1) << "a large file would be read again and again";
 
     // Each state is somebody's work only until it is settled.
     for (const std::string& name : expected) laid.settle(item / name, StateNow(item / name));
