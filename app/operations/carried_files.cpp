@@ -133,11 +133,13 @@ bool CarriedFiles::extract(const std::vector<size_t>& part, const fs::path& fold
 }
 
 // An archive that was cut on its way still has whole entries. When a failure names nothing but the archive, all that
-// were chosen have come. Who wants to move them keeps them, since that changes the damaged archive.
+// were chosen have come. Who wants to move them keeps them, since that changes the damaged archive. Where the check of
+// a packed tar has failed, nobody knows whose data are wrong, and in another archive they would pass for sound.
 bool CarriedFiles::isOnlyRestDamaged(const ArcResult& result) const {
     const auto isOfArchive = [&](const ArcFailure& failure) { return failure.path == m_source.path; };
     const bool isDamaged = result.code == ArcDamaged || (result.code == ArcSomeFailed && !result.failures.empty());
-    return isDamaged && !isFromSite() && !m_transfer.move && std::ranges::all_of(result.failures, isOfArchive);
+    const bool mayPass = !result.filesUnsure && !isFromSite() && !m_transfer.move;
+    return isDamaged && mayPass && std::ranges::all_of(result.failures, isOfArchive);
 }
 
 bool CarriedFiles::extractApart(const std::vector<size_t>& part) {

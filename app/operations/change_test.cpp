@@ -1162,6 +1162,14 @@ TEST_F(Changes, WholeEntriesOfACutArchiveCanBeCopied) {
         ASSERT_NE(copy, ArcEntryMap::None) << name;
         EXPECT_EQ((*to.entries)[copy].size, 5);
     }
+
+    ScriptedUser user;
+    const std::string wrong =
+        "cd '" + folder.string() + "/cut' && tar -czf ../wrong.tgz 1.txt 2.bin && printf nope |" +
+        " dd of=../wrong.tgz bs=1 seek=$(($(stat -c %s ../wrong.tgz) - 8)) conv=notrunc status=none";
+    ASSERT_EQ(std::system(wrong.c_str()), 0);
+    EXPECT_FALSE(paste(open(folder / "wrong.tgz"), {"2.bin"}, to, "wrong", false))
+        << "wrong data would pass for sound in the other archive";
 }
 
 TEST_F(Changes, OfAMovedFolderOnlyWhatHasArrivedGoes) {

@@ -35,7 +35,7 @@ struct EntryChange {                     // command A; what is not set stays
 // "Newer" and "Changed" look at the times. Where files are added, "Changed" also replaces an entry by an older file.
 enum class Overwrite : uint8_t { Ask, All, Newer, Skip, Rename, Changed };
 
-constexpr uint32_t ArcCommandLayout = 8;  // raise it when a field changes
+constexpr uint32_t ArcCommandLayout = 9;  // raise it when a field changes
 
 struct ArcCommand {
     uint32_t layout = ArcCommandLayout;
@@ -76,6 +76,7 @@ struct ArcResult {
     bool diskFull = false;          // something is missing for want of room; another try may bring it
     std::string missing;            // a library that some items needed, by its logical name
     std::string firstNotNewer;      // the path of one of `notNewer`
+    bool filesUnsure = false;       // damaged data may stand in files that came out as whole ones
 };
 
 // ArcResult::code. Success is 0 and nothing else.

@@ -231,6 +231,11 @@ void EngineRun::headersDamaged() {
     m_result.headersDamaged = true;
 }
 
+void EngineRun::filesUnsure() {
+    const std::lock_guard hold(m_resultLock);
+    m_result.filesUnsure = true;
+}
+
 EngineRun::Answer EngineRun::password(std::string_view item, const std::optional<std::string>& tried,
                                       std::string& password, PasswordFor use) {
     const std::lock_guard hold(m_askLock);

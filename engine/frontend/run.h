@@ -83,6 +83,7 @@ public:
     void lacks(std::string_view library);  // an item needed it; by its logical name
     void lacksRoom();                      // on the disk
     void headersDamaged();                 // though the entries are whole
+    void filesUnsure();                    // damaged data may stand in files that came out as whole ones
 
     // Questions to the host, one at a time. Nobody listening gives the harmless answer.
     enum class Answer { Given, Skip, Cancel };

@@ -57,6 +57,11 @@ public:
         if (!sound) {
             const bool othersMayBeWrong = !m_sink.isTesting() && m_archive.givesUnchecked() && m_archive.isMangled() &&
                                           !m_archive.isOnlyFollowed(m_reader);
+            dropEarlierLinks();
+            if (othersMayBeWrong)
+                leaveLinksOut();
+            else
+                readForLinks();
             const char* consequence =
                 othersMayBeWrong ? "\n解凍したほかのファイルも破損している可能性があります。" : "";
             const int code = TarDamaged(m_run, m_archive.trouble(&m_reader) + consequence);
@@ -66,7 +71,7 @@ public:
         for (const HardLinkAlone& link : m_sink.takeLinksAlone())
             m_linksAlone[link.file].push_back({link.path, link.index});
         dropEarlierLinks();
-        if (!m_linksAlone.empty()) readForLinks();
+        readForLinks();
         m_sink.finish();
         ReportNotFound(m_run, m_selection.notFound());
         if (m_reader.breaksOffInZeros() && m_archive.kind() == TarArchiveKind::Tar) {
@@ -181,9 +186,18 @@ private:
         std::erase_if(m_linksAlone, [](const auto& each) { return each.second.empty(); });
     }
 
+    // Nobody knows which data are wrong, in the files that have come out, too.
+    void leaveLinksOut() {
+        m_run.filesUnsure();
+        for (const auto& [file, links] : m_linksAlone) {
+            for (const Link& link : links) m_run.failed(link.path, damagedText);
+        }
+    }
+
     // Links whose file is not wanted itself, or has stayed as it was on the disk, get its contents: the last state that
     // lies before them.
     void readForLinks() {
+        if (m_linksAlone.empty()) return;
         TarArchive again(m_run);
         if (!again.open(false)) return;
         uint32_t last = 0;

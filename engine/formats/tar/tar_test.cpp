@@ -281,6 +281,11 @@ TEST_F(Tar, ALinkAloneGetsTheContents) {
     emptyOut();
     EXPECT_EQ(run('x', folder / "a.tar", {{"third"}}), ArcDone);
     EXPECT_EQ(contentsOf(out / "third"), "newest\n") << "the link was added again with the file's new state";
+
+    shell("tar -cf a.tar -C source second third big && truncate -s -60K a.tar");
+    emptyOut();
+    EXPECT_EQ(run('x', folder / "a.tar", {{"third"}}), ArcDamaged);
+    EXPECT_EQ(contentsOf(out / "third"), "newest\n") << "the archive was cut behind it";
 }
 
 TEST_F(Tar, ADeletedNameComesBackWhileTheChangedFileStays) {
