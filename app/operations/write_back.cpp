@@ -348,12 +348,10 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
     RunningOperation running(document, OperationKind::WriteBack);
     running.tab = &tab;
     bool goesOn = WriteBackOpenedItems(document, tab, when, running);
-    // A price list that was saved in another format holds the new prices, and the entry the old ones.
-    std::vector<OpenedItem> made = BesideToOffer(document, tab, when);
     if (goesOn) {
+        // A price list that was saved in another format holds the new prices, and the entry the old ones.
+        std::vector<OpenedItem> made = BesideToOffer(document, tab, when);
         goesOn = OfferMade(document, tab, made, running);
-    } else {  // no more questions for now
-        for (const OpenedItem& item : made) tab.toldBeside.try_emplace(item.file, NoTime);
     }
     running.finish();
     FollowListing(tab);

@@ -510,7 +510,7 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsOfferedOnceToWhoeverComesBack) {
     std::ofstream shown(copy + ".docx");  // by an office program
     shown << "saved in another format" << std::flush;
     write(fs::path(copy).parent_path() / ".~lock.doc.docx#", "its lock");
-    const ScriptedUser user({{Button::Yes}, {Button::No}, {Button::No}, {Button::Cancel}});
+    const ScriptedUser user({{Button::Yes}, {Button::No}, {Button::No}});
     EXPECT_TRUE(WriteBackOpenedItems(document, tab));
     EXPECT_EQ(names(), "doc doc.docx doc.pdf ");
     EXPECT_TRUE(WriteBackOpenedItems(document, tab, WriteBackWhen::GivingAway));
@@ -522,13 +522,9 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsOfferedOnceToWhoeverComesBack) {
         EXPECT_FALSE(AwaitsWriteBack(document, tab));
     }
     EXPECT_EQ(user.said.size(), 3u);
-    write(copy, "edited");
-    write(copy + ".png", "exported");
-    EXPECT_FALSE(WriteBackOpenedItems(document, tab));
-    EXPECT_FALSE(AwaitsWriteBack(document, tab)) << "who puts off the edit wants no other question either";
     write(OpenedCopyAmongAll(document, 0) + ".ini", "of a program that is being tried");
     EXPECT_TRUE(WriteBackOpenedItems(document, tab));
-    EXPECT_EQ(user.said.size(), 4u);
+    EXPECT_EQ(user.said.size(), 3u);
 }
 
 // As of a PDF that the user only wanted to print.
