@@ -46,7 +46,7 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
         size_t fit;  // how much of the way to a copy there is that of its entry
     };
     std::unordered_map<std::string, InArchive> folders;    // of copies, and what they are in the archive
-    std::unordered_map<std::string, InArchive> namesakes;  // copies without their endings, and where their entries are
+    std::unordered_map<std::string, InArchive> namesakes;  // copies, also without endings, and where their entries are
     std::unordered_set<std::string> known, others;         // copies, and the folders of those from other archives
     for (const auto& one : document.tabs()) {
         for (const OpenedItem& item : one->openedItems) {
@@ -64,6 +64,7 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
             if (own.fit > best.fit) best = own;
         };
         note(folders, fs::path(item.file).parent_path());
+        note(namesakes, item.file);  // some add their ending to the whole name
         note(namesakes, fs::path(item.file).replace_extension());
     }
     std::vector<OpenedItem> made;

@@ -1006,12 +1006,13 @@ TEST_F(WriteBack, WhatIsSavedBesideEntriesGoesWithItsNamesakeWhenOneOfThemHasLef
             OpenedCopies(document, {tab.entries->find("docs/1.svg"), tab.entries->find("docs/2.svg")});
         ASSERT_TRUE(
             MoveEntries(document, nullptr, tab, {{.path = hasFirstLeft ? "docs/1.svg" : "docs/2.svg"}}, "", false));
-        for (fs::path copy : copies) write(copy.replace_extension(".png"), "exported");
+        write(fs::path(copies.at(0)).replace_extension(".png"), "exported");
+        write(copies.at(1) + ".png", "exported");
         write(fs::path(copies.front()).replace_filename("notes"), "of both");
         const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
         EXPECT_TRUE(document.closeTab(tab));
-        EXPECT_EQ(names(), hasFirstLeft ? "1.png 1.svg docs/2.png docs/2.svg docs/notes "
-                                        : "2.png 2.svg docs/1.png docs/1.svg docs/notes ");
+        EXPECT_EQ(names(), hasFirstLeft ? "1.png 1.svg docs/2.svg docs/2.svg.png docs/notes "
+                                        : "2.svg 2.svg.png docs/1.png docs/1.svg docs/notes ");
         ASSERT_EQ(run("rm -rf a.zip docs"), 0);
     }
 }
