@@ -260,7 +260,9 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
     return std::nullopt;
 }
 
-bool offerEdits(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
+}  // namespace
+
+bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
     if (!TakesBack(tab)) return offerElsewhere(document, tab, when);
     const auto reason =
         offersPutOff(when) ? RunOnWorker([&] { return ReasonAgainstChange(tab); }) : std::optional<std::string>();
@@ -278,12 +280,6 @@ bool offerEdits(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, Ar
         std::erase_if(offered, std::mem_fn(&OpenedItem::isKnownMissing));
     }
     return true;
-}
-
-}  // namespace
-
-bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
-    return offerEdits(document, tab, when, operation);
 }
 
 bool AwaitsWriteBack(const CKAVORODoc& document, TabData& tab) {
