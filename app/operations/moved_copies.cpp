@@ -13,6 +13,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <span>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -27,6 +28,8 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/opened_folders.h"
+#include "common/files/run_folders.h"
+#include "common/files/told_entries.h"
 #include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
@@ -37,6 +40,12 @@ namespace {
 
 constexpr const char* listName = "/items.laid";  // a record of ours, not what an editor has saved there
 constexpr int shortTimeLimit = 1000;             // milliseconds; the user sees a window that waits
+
+// The same list for a later run. Another build of the program, which may know other records, looks for another name.
+std::string listForLaterRun() {
+    const FileStamp program = fileStamp("/proc/self/exe");
+    return "/later-" + std::to_string(program.size) + "-" + std::to_string(program.writeTime) + ".laid";
+}
 
 // Both ends are the same build, so records travel as they lie in memory.
 template <typename Record>
@@ -95,6 +104,29 @@ void pass(QDataStream& stream, OpenedItem& item) {
     }
 }
 
+bool writeList(TabData& tab, const std::string& file) {
+    std::error_code trouble;
+    QByteArray bytes;
+    QDataStream stream(&bytes, QIODevice::WriteOnly);
+    pass(stream, tab.toldBeside);
+    for (OpenedItem& item : tab.openedItems) pass(stream, item);
+    return WriteFileOrFolder(file, bytes.toStdString(), trouble);
+}
+
+// Adds what the list names to the tab's.
+void readList(TabData& tab, const std::string& file) {
+    std::error_code ignored;  // without the list everything counts as made beside the entries
+    const std::string list = ReadWholeFile(file, SIZE_MAX, ignored).value_or("");
+    QDataStream stream(QByteArray::fromStdString(list));
+    if (!stream.atEnd()) pass(stream, tab.toldBeside);
+    while (!stream.atEnd()) {
+        OpenedItem item;
+        pass(stream, item);
+        if (stream.status() != QDataStream::Ok) break;
+        tab.openedItems.push_back(std::move(item));
+    }
+}
+
 // Empty: the copy's entry has not gone along. Only editors are followed, not what other programs got to keep.
 std::string placeAfterMove(const OpenedItem& item, const TabData& from, const ArcEntryMap& before,
                            const std::vector<ArcName>& entries, const std::vector<std::string>& places) {
@@ -144,6 +176,65 @@ std::string give(CKAVORODoc& document, TabData& tab) {
     return copies->folder;
 }
 
+// No window is left that could offer what editors save from now on. A later run does when it opens the archive.
+void leaveToLaterRun(CKAVORODoc& document) {
+    const std::vector<std::shared_ptr<TabData>> all = document.closedCopies().takeAll();
+    for (const std::shared_ptr<TabData>& closed : all) {
+        // A copy whose entry has moved on to another archive would pass for a file that was made beside the entries.
+        const auto hasCopyHere = [&](const std::shared_ptr<TabData>& other) {
+            const auto isHere = [&](const OpenedItem& item) { return IsBelow(item.file, closed->workFolder); };
+            return other != closed && std::ranges::any_of(other->openedItems, isHere);
+        };
+        if (!closed->workFolder.empty() && std::ranges::none_of(all, hasCopyHere))
+            writeList(*closed, closed->workFolder + listForLaterRun());
+    }
+    for (const std::shared_ptr<TabData>& closed : all) document.leaveCopies(*closed);
+}
+
+// Whether the folder has the copies of that archive, which may have been renamed since.
+bool isOfArchive(const std::string& folder, const std::vector<OpenedItem>& items, const TabData& open) {
+    const std::string archive = ArchivePathOf(folder);
+    if (archive == open.path) return true;
+    const bool isSameFile = open.hadFile() && std::ranges::find(items, open.stamp, &OpenedItem::archive) != items.end();
+    return isSameFile && LookUpAtOnce([archive] { return !IsThere(archive); }).value_or(false);
+}
+
+// Whether all that was saved there belongs to entries that are still as they were. A site is asked when it gets them.
+bool goesIntoArchive(const std::string& folder, std::vector<OpenedItem>& items, const TabData& open) {
+    const auto hasNoEntry = [&](const OpenedItem* item) {
+        return !open.isSite() && open.entries->findNamed(item->name()) == ArcEntryMap::None;
+    };
+    const auto isOwn = [&](const std::string& file) {
+        return std::ranges::find(items, file, &OpenedItem::file) != items.end();
+    };
+    return std::ranges::none_of(EditedItems(items), hasNoEntry) && std::ranges::all_of(WorkIn(folder), isOwn);
+}
+
+// Takes over what the last window of an earlier run has left of the archive. What does not go into it any more stays
+// and is rescued. False: there is nothing.
+bool takeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
+    const TabData* const open = document.findTab(archive);
+    const std::string name = listForLaterRun();
+    bool hasSome = false;
+    for (const std::filesystem::path& run : open ? RunsIn(WorkPlace()) : std::vector<std::filesystem::path>()) {
+        for (const std::string folder : FoldersIn(run)) {
+            if (!IsThere(folder + name) || IsAdopted(folder)) continue;
+            TabData left;
+            readList(left, folder + name);
+            if (!isOfArchive(folder, left.openedItems, *open) || !goesIntoArchive(folder, left.openedItems, *open))
+                continue;
+            // Of several windows that open the archive now only one gets them.
+            std::error_code taken;
+            std::filesystem::rename(folder + name, folder + listName, taken);
+            if (taken) continue;
+            NameArchiveOf(folder, archive, archive);  // it may have been renamed
+            NoteClosedCopies(document, archive, folder);
+            hasSome = true;
+        }
+    }
+    return hasSome;
+}
+
 }  // namespace
 
 MovedCopies LeaveCopies(TabData& tab) {
@@ -151,11 +242,7 @@ MovedCopies LeaveCopies(TabData& tab) {
     // What came along with entries of other archives lies in the folders of these. The list of it needs one, too.
     if (tab.workFolder.empty() && !tab.openedItems.empty()) tab.workFolder = CreateTempWorkFolder("opened", trouble);
     if (tab.workFolder.empty()) return {};  // then they stay, and closing the tab asks about them
-    QByteArray bytes;
-    QDataStream stream(&bytes, QIODevice::WriteOnly);
-    pass(stream, tab.toldBeside);
-    for (OpenedItem& item : tab.openedItems) pass(stream, item);
-    if (!WriteFileOrFolder(tab.workFolder + listName, bytes.toStdString(), trouble)) return {};
+    if (!writeList(tab, tab.workFolder + listName)) return {};
     tab.openedItems.clear();
     Descriptor held = LeaveOpenedFolder(tab.workFolder);
     return {std::exchange(tab.workFolder, {}), std::move(held)};
@@ -164,18 +251,13 @@ MovedCopies LeaveCopies(TabData& tab) {
 void TakeOverCopies(TabData& tab, const std::string& folder) {
     if (folder.empty() || !AdoptOpenedFolder(folder)) return;
     if (tab.workFolder.empty()) tab.workFolder = folder;
-    std::error_code ignored;  // without the list everything counts as made beside the entries
-    const std::string list = ReadWholeFile(folder + listName, SIZE_MAX, ignored).value_or("");
-    QDataStream stream(QByteArray::fromStdString(list));
-    if (!stream.atEnd()) pass(stream, tab.toldBeside);
-    while (!stream.atEnd()) {
-        OpenedItem item;
-        pass(stream, item);
-        if (stream.status() != QDataStream::Ok) break;
-        // Once the other window has ended, nobody else holds the folder of an archive that is closed.
+    const size_t known = tab.openedItems.size();
+    readList(tab, folder + listName);
+    // Once the other window has ended, nobody else holds the folder of an archive that is closed.
+    for (const OpenedItem& item : std::span(tab.openedItems).subspan(known)) {
         if (!IsBelow(item.file, folder)) AdoptOpenedFolder(LaidFolder::around(item.file).path.parent_path());
-        tab.openedItems.push_back(std::move(item));
     }
+    std::error_code ignored;
     std::filesystem::remove(folder + listName, ignored);
 }
 
@@ -246,7 +328,7 @@ std::string GiveMovedCopies(CKAVORODoc& document, const std::string& archive, co
 
 void HandOnClosedCopies(CKAVORODoc& document) {
     const std::vector<Instance> others = OtherInstances();
-    if (others.empty()) return;
+    if (others.empty()) return leaveToLaterRun(document);
     bool isSilent = false;
     for (const std::shared_ptr<TabData>& closed : document.closedCopies().takeAll()) {
         const MovedCopies copies = LeaveCopies(*closed);
@@ -277,6 +359,7 @@ void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const st
 }
 
 void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const std::function<void()>& offer) {
+    if (takeFromEarlierRuns(document, archive)) document.whenAtRest(offer);
     const QCborMap request = {{"request", "reopened"}, {"archive", QByteArray::fromStdString(archive)}};
     const auto take = [shown = QPointer(&document), archive, offer](const std::optional<QCborMap>& answer) {
         const QByteArray folder = answer ? answer->value(QLatin1String("folder")).toByteArray() : QByteArray();

@@ -41,13 +41,14 @@ void ReturnCopies(const Instance& window, TabData& from);
 std::string GiveMovedCopies(CKAVORODoc& document, const std::string& archive, const std::vector<std::string>& entries);
 
 // The window has closed. Editors may still have something of its archives, which another window may open again: that
-// one gets to know of it, and offers their edits then.
+// one gets to know of it, and offers their edits then. Without one, a later run does when it opens the archive.
 void HandOnClosedCopies(CKAVORODoc& document);
 // What another window has handed on.
 void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const std::string& folder);
 
-// This window shows an archive that may have been closed in another one, where these copies are still known. `offer`
-// follows when they have come.
+// This window shows an archive that may have been closed in another one, where these copies are still known, or in an
+// earlier run. `offer` follows when they have come. Where an earlier run's archive has changed so that an edit would
+// not find its entry, all of them stay to be rescued.
 void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const std::function<void()>& offer);
 // The other side of it: their folder, or nothing.
 std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive);

@@ -1461,6 +1461,67 @@ TEST_F(WriteBack, AnArchiveThatIsRenamedAfterItWasClosedGetsWhatIsSavedLater) {
     }
 }
 
+// The editor saves when the program has ended, which starts again later.
+TEST_F(WriteBack, TheNextRunOffersWhatWasSavedAfterTheLastOneWhereTheEntryIsAsItWas) {
+    struct Case {
+        const char* meanwhile;  // in the archive's folder
+        bool isRescuedFirst;    // the next run began without the archive
+        int answer;
+        const char* text;  // in the archive at last
+        size_t questions, rescued;
+    };
+    const Case cases[] = {
+        {"true", false, Button::Yes, "edited", 1, 0},
+        {"true", false, Button::No, "text", 1, 0},
+        {"true", true, Button::Yes, "edited", 1, 0},
+        {"echo more > more; zip -q a.zip more", false, Button::Yes, "editedmore", 1, 0},
+        {"mv a.zip shown.zip", false, Button::Yes, "edited", 1, 0},
+        {"cp a.zip shown.zip", false, Button::Yes, "text", 0, 1},
+        {"echo -n next > doc; zip -q a.zip doc", false, Button::Yes, "next", 0, 1},
+        {"echo -n x > x; zip -q a.zip x; zip -qd a.zip doc", false, Button::Yes, "x", 0, 1},
+    };
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.meanwhile);
+        const std::string archive = makeZip({{"doc", "text"}});
+        std::string copy;
+        {
+            CKAVORODoc last{AskBeforeRelease};
+            ASSERT_TRUE(last.openArchive(archive));
+            copy = lentCopy(last);
+            if (ArchivePathOf(last.current().workFolder).empty()) GTEST_SKIP() << "this disk keeps no attributes";
+            ASSERT_TRUE(last.mayClose());
+            HandOnClosedCopies(last);
+            EXPECT_TRUE(last.closedCopies().savedSince().empty());
+            std::ofstream(copy) << "edited";
+            EXPECT_EQ(last.closedCopies().savedSince().size(), 1u) << "the user hears of it at the end";
+        }
+        ASSERT_EQ(run("rm -f shown.zip; " + std::string(one.meanwhile)), 0);
+        if (one.isRescuedFirst) {
+            EXPECT_EQ(CleanTempWorkFolders().size(), 1u);
+        }
+
+        CKAVORODoc next{AskBeforeRelease}, other{AskBeforeRelease};
+        const std::string shown = IsThere(folder / "shown.zip") ? folder / "shown.zip" : fs::path(archive);
+        const ScriptedUser user({{one.answer}});
+        for (CKAVORODoc* const window : {&next, &other}) {
+            ASSERT_TRUE(window->openArchive(shown));
+            FetchClosedCopies(*window, shown, [] {});
+            const fs::path known = ArchivePathOf(fs::path(copy).parent_path().parent_path());
+            if (one.rescued == 0) {
+                EXPECT_EQ(known, shown) << "whoever packs it is told of the edit";
+            }
+            const size_t expected = window == &next ? one.rescued : 0;
+            EXPECT_EQ(CleanTempWorkFolders().size(), expected) << "only what is not offered";
+            EXPECT_TRUE(WriteBackOpenedItems(*window, window->current()));
+            EXPECT_TRUE(window->mayClose());
+        }
+        EXPECT_EQ(user.said.size(), one.questions);
+        EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>());
+        if (shown != archive) fs::rename(shown, archive);
+        EXPECT_EQ(texts(), one.text);
+    }
+}
+
 TEST_F(WriteBack, CopiesThatNoWindowComesForAreKnownToTheirOwnAgain) {
     const std::string archive = makeZip({{"doc", "text"}});
     CKAVORODoc late{AskBeforeRelease};

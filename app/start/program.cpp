@@ -115,7 +115,7 @@ void tellSavedSince(const std::set<std::string>& files) {
     if (files.empty()) return;
     AppMessageBox(
         "次のファイルは、書庫を閉じた後に編集されたため、書庫には入っていません。"
-        "編集したファイルは残してあり、次回の起動時に場所をお知らせします。\n" +
+        "編集したファイルは残してあり、次回の起動時にお知らせします。\n" +
             firstNames(files),
         Box::Information, nullptr, {.isSeenFirst = true});
 }
@@ -284,26 +284,34 @@ int Program::runWindow(const StartWishes& wishes) {
     window.place(wishes.place, otherWindow());
     window.show();
     StartUpdateCheck(window);
+    // Other windows answer within it, and an archive opens whose double click has brought the user to this one.
+    static constexpr std::chrono::seconds untilArchivesHaveCopies(1);
     // Not for requests and handed over archives: a script must not wait for a message, nor may it get lost.
     const auto rescue = [this, &window] {
         rescueLeftWork(window, {.clipboard = FilesOnClipboard(), .stop = &m_stopsCleaning});
         // An editor may still show an entry that an ended run has opened. What it saves then is in no archive.
-        connect(qApp, &QGuiApplication::applicationStateChanged, &window, [this, &window](Qt::ApplicationState state) {
-            if (state == Qt::ApplicationActive)
-                rescueLeftWork(window, {.clipboard = std::nullopt, .stop = &m_stopsCleaning, .onlyEnded = true});
+        const auto rescueLate = [this, &window] {
+            rescueLeftWork(window, {.clipboard = std::nullopt, .stop = &m_stopsCleaning, .onlyEnded = true});
+        };
+        connect(qApp, &QGuiApplication::applicationStateChanged, &window, [&window, rescueLate](auto state) {
+            if (state == Qt::ApplicationActive) QTimer::singleShot(untilArchivesHaveCopies, &window, rescueLate);
         });
     };
-    // What was saved since another window closed one of the archives is offered for it, and needs no rescue.
-    const bool mayGetCopies = !wishes.archives.empty() && !OtherInstances().empty();
-    if (!mayGetCopies) rescue();
+    // What was saved since one of the archives was closed is offered for it, and needs no rescue. Decrypted copies that
+    // nobody needs do not wait: the archive may ask for its password first.
+    const bool mayGetCopies = !wishes.archives.empty();
+    if (mayGetCopies)
+        QThreadPool::globalInstance()->start(
+            [clipboard = FilesOnClipboard()] { RemoveSecretCopies(Runs::Dead, clipboard); });
+    else
+        rescue();
     bool isArchiveMissing = false;
     QMetaObject::invokeMethod(
         &window,
         [&] {
             window.openArchives(wishes.archives, {wishes.inside});
-            static constexpr std::chrono::seconds untilOthersAnswer(1);
             if (mayGetCopies)
-                window.document().whenAtRest([&] { QTimer::singleShot(untilOthersAnswer, &window, rescue); });
+                window.document().whenAtRest([&] { QTimer::singleShot(untilArchivesHaveCopies, &window, rescue); });
             if (wishes.files.empty() || AddFiles(window, wishes.files) || !window.document().current().isFree()) return;
             isArchiveMissing = true;  // there is nothing else that the window was opened for
             window.close();

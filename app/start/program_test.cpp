@@ -20,13 +20,18 @@
 
 #include "app/core/application.h"
 #include "app/core/scripted_user.h"
+#include "app/document/document.h"
 #include "app/frame/main_frame.h"
 #include "app/operations/extract_command.h"
+#include "app/operations/moved_copies.h"
+#include "app/operations/release_tab.h"
+#include "app/operations/work_copies.h"
 #include "app/security/arc_passwords.h"
 #include "app/start/program.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/base/places.h"
+#include "common/files/copy_origin.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/look/look.h"
@@ -323,6 +328,29 @@ TEST_F(ProgramStart, TellsOfRescuedWorkAlsoWhenItsWindowClosesAtOnce) {
         EXPECT_TRUE(tellsOfIt(user));
         EXPECT_TRUE(fs::remove(rescued));
     }
+}
+
+TEST_F(ProgramStart, AsksAboutWhatWasSavedSinceTheLastRunWhenItOpensThatArchive) {
+    CKAVORODoc last{AskBeforeRelease};
+    ASSERT_TRUE(last.openArchive(folder / "sample.zip"));
+    const std::string copy = OpenedCopies(last, {last.current().entries->find("top.txt")}).at(0);
+    LaidFolder::around(copy).lend();
+    if (ArchivePathOf(last.current().workFolder).empty()) GTEST_SKIP() << "this disk keeps no attributes";
+    ASSERT_TRUE(last.mayClose());
+    HandOnClosedCopies(last);
+    std::ofstream(copy) << "edited";
+
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    QTimer closing;
+    QObject::connect(&closing, &QTimer::timeout, [] { QApplication::closeAllWindows(); });
+    QObject::connect(qApp, &QGuiApplication::lastWindowClosed, &closing, &QTimer::stop);
+    QTimer::singleShot(0, [&] {
+        const std::string look = "unzip -p '" + (folder / "sample.zip").string() + "' top.txt | grep -q edited";
+        EXPECT_TRUE(WaitFor([&] { return std::system(look.c_str()) == 0; }));
+        closing.start(10);  // the program may still read the archive's new list
+    });
+    EXPECT_EQ(Program(true).run({folder / "sample.zip"}), 0);
+    EXPECT_EQ(user.said.size(), 1u) << "it was rescued, too";
 }
 
 TEST_F(ProgramStart, SaysOfRescuedWorkThatItIsNoLongerEncrypted) {
