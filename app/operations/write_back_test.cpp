@@ -1502,7 +1502,7 @@ TEST_F(WriteBack, TheNextRunOffersWhatWasSavedAfterTheLastOneWhereTheEntryIsAsIt
 
         CKAVORODoc next{AskBeforeRelease}, other{AskBeforeRelease};
         const std::string shown = IsThere(folder / "shown.zip") ? folder / "shown.zip" : fs::path(archive);
-        const ScriptedUser user({{one.answer}});
+        const ScriptedUser user({ScriptedUser::Answer{one.answer}});
         for (CKAVORODoc* const window : {&next, &other}) {
             ASSERT_TRUE(window->openArchive(shown));
             FetchClosedCopies(*window, shown, [] {});
