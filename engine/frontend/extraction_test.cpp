@@ -1215,6 +1215,7 @@ TEST_F(ExtractionTest, WhoMayReadWhatArrives) {
                  {S_IFMT, 0600, 0700},  // nobody had any rights
                  {S_IFMT | 0644, 0644, 0744},
                  {S_IFMT | 0600, 0600, 0700},
+                 {S_IFMT | 0111, 0511, 0511},  // a program that nobody may copy
                  {S_IFMT | 0555, 0555, 0555},
                  {S_IFMT | 0777, 0755, 0755}};
     fs::permissions(folder, fs::perms::set_gid, fs::perm_options::add);

@@ -37,7 +37,6 @@ public:
         if (!m_sink.begin()) return ArcFailed;
         if (m_archive.isPacked()) m_sink.replaceWhenSound([this] { return isSound(); });
         TarEntry entry;
-        std::string last;
         while (!m_run.cancelled()) {
             const bool isThere = m_reader.next(entry);
             settleLast(isThere);
@@ -50,7 +49,7 @@ public:
             if (isHidden || !m_selection.wants(path, entry.index)) continue;
             m_run.item(path);
             take(m_reader, entry, path, entry.type != TarEntry::Folder && m_sink.expect(path));
-            last = path;
+            m_lastPath = path;
         }
         const bool sound = m_archive.finish(m_reader);
         m_isRead = true;
@@ -75,7 +74,7 @@ public:
         m_sink.finish();
         ReportNotFound(m_run, m_selection.notFound());
         if (m_reader.breaksOffInZeros() && m_archive.kind() == TarArchiveKind::Tar) {
-            m_run.failed(last, damagedText);  // it stays: nothing proves that the zeros aren't its own
+            m_run.failed(m_lastPath, damagedText);  // it stays: nothing proves that the zeros aren't its own
             return TarDamaged(m_run, m_archive.trouble(&m_reader));
         }
         const int outcome = m_run.outcome();
@@ -99,6 +98,8 @@ private:
         const bool isBeforeEnd = !m_hasEnded && m_reader.isSoundToEnd();
         m_hasEnded = m_reader.isSoundToEnd();
         if (!m_last) return;
+        // All that stood behind the damage may have become a part of the last file. It stays: it may also be whole.
+        if (!isEntryNext && !m_reader.damaged() && m_archive.hasOddLength()) m_run.failed(m_lastPath, damagedText);
         // The compress format has no end of its own, so whatever follows it in the file is decoded, too.
         if (isBeforeEnd && StreamCodingOf(m_archive.kind()) == StreamCoding::Compress) {
             m_last->keep();
@@ -240,6 +241,7 @@ private:
     std::unordered_map<std::string, std::vector<Link>> m_linksAlone;  // by the file that they are names of
     EntrySink m_sink;
     std::optional<EntrySink::File> m_last;  // read to its end; settleLast() decides about it
+    std::string m_lastPath;                 // of the last entry that was taken
 };
 
 }  // namespace

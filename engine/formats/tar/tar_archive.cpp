@@ -123,6 +123,7 @@ bool TarArchive::open(bool keep) {
     std::string last(std::min<uint64_t>(m_total, TarBlockSize), 'x');
     m_endsInZeros = ReadAt(file->get(), m_total - last.size(), last.data(), last.size()) &&
                     last.find_first_not_of('\0') == last.npos;
+    m_mayBeFilledUp = last.ends_with('\0');
     m_packed = std::make_unique<PackedBytes>(m_run, file, m_total);
     std::unique_ptr<ByteSource> source = std::make_unique<StoppableSource>(
         m_run, MakeDecoder(*coding, *m_packed, WorkerCount(GetProfileInt({"Tar32", "CpuThread"}))));
@@ -151,15 +152,21 @@ bool TarArchive::hasLostTail() const {
     return m_endsInZeros && m_bytes->failed() && !isWholeSoFar();
 }
 
+// Zeros that fill up the file are decoded, too, to any length.
+bool TarArchive::hasOddLength() const {
+    const bool isCompress = m_isPacked && StreamCodingOf(m_what) == StreamCoding::Compress;
+    return isCompress && !m_mayBeFilledUp && m_bytes->position() % TarBlockSize != 0;
+}
+
 bool TarArchive::readToEnd() {
     while (m_isPacked && !m_run.cancelled() && !m_bytes->some(UINT64_MAX).empty()) {
     }
-    return !m_run.cancelled() && (!m_bytes->failed() || isWholeSoFar());
+    return !m_run.cancelled() && (!m_bytes->failed() || isWholeSoFar()) && !hasOddLength();
 }
 
 bool TarArchive::finish(const TarReader& reader) {
     readToEnd();
-    if (m_bytes->failed() || m_run.cancelled()) return false;
+    if (m_bytes->failed() || m_run.cancelled() || hasOddLength()) return false;
     if (m_copy && m_copy->copy()) {
         KnownTar known = FindKnownTar(m_run.file());
         known.decoded = m_copy->copy();
@@ -174,7 +181,7 @@ bool TarArchive::finish(const TarReader& reader) {
 // The compress format tells nowhere where its data end, so bytes that fill up the file are read as wrong ones.
 bool TarArchive::isOnlyFollowed(const TarReader& reader) const {
     const bool isFilledUp = StreamCodingOf(m_what) == StreamCoding::Compress && m_packed && m_packed->trouble().empty();
-    return reader.isSoundToEnd() && (!m_bytes->failed() || isFilledUp);
+    return reader.isSoundToEnd() && reader.damaged() && (!m_bytes->failed() || isFilledUp);
 }
 
 std::string TarArchive::trouble(const TarReader* reader) const {
@@ -184,7 +191,7 @@ std::string TarArchive::trouble(const TarReader* reader) const {
     const bool endsEarly = reader && (reader->endsEarly() || reader->lacksEnd());
     const std::string reason = m_decoder ? m_decoder->trouble() : m_bytes->trouble();
     // The failures name only the entry at the damage. What stood behind it has no name any more.
-    const bool hasLostMore = endsEarly || (reader && hasLostTail());
+    const bool hasLostMore = endsEarly || (reader && (hasLostTail() || hasOddLength()));
     if (!reason.empty())
         return reason + (hasLostMore ? "\nこの後ろに、ほかにも失われた項目があるかもしれません。" : "");
     if (!endsEarly && !m_isLaterVolume) return GetText(Str::ArchiveIsBroken);

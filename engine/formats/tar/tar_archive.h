@@ -34,6 +34,9 @@ public:
     // At the end: zeros stand where packed data should, as on a stick that was pulled out too early. They may be
     // decoded to zeros, which look like the end of an archive.
     bool hasLostTail() const;
+    // At the end: the compress format has no check, but an archive fills whole blocks, and damaged data hardly ever
+    // give such a length.
+    bool hasOddLength() const;
     // Reads all that is left. False when what was read has not passed its check.
     bool readToEnd();
     // Reads what follows the last entry, so that the packed data's check is reached. False when something is damaged or
@@ -51,7 +54,7 @@ private:
     TarArchiveKind m_what;
     bool m_single;
     uint64_t m_total = 0, m_told = 0;
-    bool m_isPacked = false, m_isLaterVolume = false, m_endsInZeros = false;
+    bool m_isPacked = false, m_isLaterVolume = false, m_endsInZeros = false, m_mayBeFilledUp = false;
     std::unique_ptr<ByteSource> m_packed;
     CopyingSource* m_copy = nullptr;
     ByteSource* m_decoder = nullptr;

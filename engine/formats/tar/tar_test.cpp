@@ -559,6 +559,24 @@ TEST_F(Tar, WhatFollowsASoundArchiveIsCalledThat) {
     EXPECT_EQ(result.failures.back().reason.find("終わりの後ろ"), std::string::npos) << "something is missing";
 }
 
+// The decoder takes a lost sector for data, and what stood behind it for a part of the file.
+TEST_F(Tar, ALostSectorOfTheCompressFormatIsToldByAnOddLength) {
+    shell(
+        "seq 30000 > source/a && echo 2 > source/b && cd source && "
+        "tar --owner=root:0 --group=root:0 --mode=644 --mtime=@0 -cf ../a.tar a b && compress -c ../a.tar > "
+        "../a.tar.Z");
+    EXPECT_EQ(run('x', folder / "a.tar.Z"), ArcDone);
+    shell("cp a.tar.Z filled.tar.Z && truncate -s %512 filled.tar.Z");
+    EXPECT_EQ(run('t', folder / "filled.tar.Z"), ArcDone) << "zeros only fill it up";
+    shell("dd if=/dev/zero of=a.tar.Z bs=512 seek=40 count=1 conv=notrunc status=none; echo older > out/a");
+    for (const char letter : {'t', 'x'}) {
+        EXPECT_EQ(run(letter, folder / "a.tar.Z"), ArcDamaged);
+        ASSERT_FALSE(result.failures.empty());
+        EXPECT_EQ(result.failures[0].path, "a");
+    }
+    EXPECT_EQ(contentsOf(out / "a"), "older\n");
+}
+
 TEST_F(Tar, AFileThatCannotBeReadHasNotChanged) {
     shell("head -c 3000000 /dev/urandom >source/big");
     ASSERT_EQ(run('a', folder / "before.tar", {{"big"}}), ArcDone);  // reads the settings
