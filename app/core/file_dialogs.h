@@ -28,7 +28,7 @@ struct FileRequest {
     std::string start;                               // the nearest folder that exists is shown
     std::vector<std::pair<QString, QString>> types;  // description and patterns ("*.zip *.lzh")
     Mode mode = Open;
-    std::string name;                   // proposed when saving
+    std::string name;                   // proposed when saving; with choices the next free one
     bool askOverwrite = true;           // off for callers with a question of their own
     std::vector<FormatChoice> choices;  // stand in place of `types`
     int choice = 0;                     // place in `choices`: preselected, and the answer

@@ -22,9 +22,13 @@
 TEST(FileDialogs, ASavedNameGetsTheChosenEndingUnlessItHasOne) {
     std::error_code reason;
     const std::filesystem::path folder = CreateTempWorkFolder("stage", reason);
+    WriteFileOrFolder(folder / "there.zip", "older", reason);
     const struct {
         const char *proposed, *typed, *type, *expected;
     } cases[] = {{"data.zip", nullptr, "TAR-GZ", "data.tar.gz"},
+                 {"there.zip", nullptr, "ZIP", "there (1).zip"},
+                 {"there.zip", nullptr, "TAR-GZ", "there.tar.gz"},
+                 {"there.7z", nullptr, "ZIP", "there (1).zip"},
                  {"data.tar.xz", nullptr, "ZIP", "data.zip"},
                  {"plan-v1.2.zip", nullptr, "TAR-GZ", "plan-v1.2.tar.gz"},
                  {"a.zip", "plan-v1.2", "ZIP", "plan-v1.2.zip"},

@@ -30,7 +30,8 @@ public:
             setDefaultSuffix(firstExtension());
         else
             offerFormats(filters);
-        if (!request.name.empty()) selectFile(ToQString(request.name));
+        if (!request.name.empty())
+            selectFile(request.choices.empty() ? ToQString(request.name) : propose(ToQString(request.name)));
     }
 
     // The whole name stands in the field before anything is asked about it.
@@ -59,10 +60,17 @@ private:
         connect(this, &QFileDialog::filterSelected, this, [this, filters](const QString& filter) {
             const QString name = m_name->text();
             selectNameFilter(filter);  // for the list of files
-            const QString bare = withoutEnding(name);
+            const bool isTyped = name != m_proposed;
+            const QString bare = withoutEnding(isTyped ? name : ToQString(m_request.name));
             m_request.choice = std::max(0, static_cast<int>(filters.indexOf(filter)));
-            setName(bare.isEmpty() ? name : withEnding(bare));
+            const QString now = bare.isEmpty() ? name : withEnding(bare);
+            setName(isTyped ? now : propose(now));
         });
+    }
+
+    // The next free name. What is in the way of one format may leave room for another.
+    QString propose(const QString& name) {
+        return m_proposed = ToQString(MakeUniqueName(FromQString(directory().absolutePath()), FromQString(name)));
     }
 
     // The first extension that the first type accepts.
@@ -101,6 +109,7 @@ private:
 
     FileRequest& m_request;
     QLineEdit* m_name;
+    QString m_proposed;
 };
 
 }  // namespace

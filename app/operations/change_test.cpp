@@ -1277,12 +1277,12 @@ TEST_F(Changes, AnArchiveIsSavedInAnotherFormat) {
     TabData& tab = open(old);
     const std::string contents = listed(tab);
     saveAs("7Z");
-    EXPECT_EQ(tab.path, (folder / "a (1).7z").string());
+    EXPECT_EQ(tab.path, (folder / "a.7z").string());
     EXPECT_EQ(tab.type, ArchiveTypeCode::SevenZip);
     EXPECT_EQ(listed(tab), contents);
     EXPECT_TRUE(IsThere(old));
     saveAs("TAR-GZ");
-    EXPECT_EQ(tab.title, "a (2).tgz");
+    EXPECT_EQ(tab.title, "a.tgz");
     EXPECT_EQ(listed(tab), contents);
     saveAs("現在の形式", "typed.lzh");
     EXPECT_EQ(tab.type, ArchiveTypeCode::Lzh) << "the name says so";

@@ -18,7 +18,6 @@
 #include "app/operations/write_back.h"
 #include "app/security/arc_passwords.h"
 #include "app/tools/sfx/make_sfx.h"
-#include "common/files/disk_names.h"
 #include "common/files/fresh_stamp.h"
 #include "common/files/nearby_folder.h"
 #include "common/files/times.h"
@@ -59,8 +58,7 @@ std::optional<Wish> askNameAndKind(QWidget* owner, const TabData& tab, const Sfx
     FileRequest request{.owner = owner, .title = Tr(Str::CreateSelfExtractorPromptAndTip).section('\n', 0, 0)};
     request.mode = FileRequest::Save;
     request.start = NearestFolder(isInside ? DefaultExtractFolder(tab) : fs::path(tab.path).parent_path().string());
-    request.name =
-        MakeUniqueName(request.start, (isInside ? "NEWSFX" : fs::path(tab.path).stem().string()) + usual.ending());
+    request.name = (isInside ? "NEWSFX" : fs::path(tab.path).stem().string()) + usual.ending();
     for (const SfxKind& kind : kinds) {
         if (kind.number == usual.number) request.choice = static_cast<int>(request.choices.size());
         request.choices.push_back({kind.name, kind.ending() + 1});

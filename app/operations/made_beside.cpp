@@ -1,6 +1,7 @@
 #include "app/operations/made_beside.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <iterator>
 #include <map>
@@ -13,6 +14,7 @@
 #include "app/core/volumes.h"
 #include "app/document/document.h"
 #include "app/document/tab_work.h"
+#include "app/operations/batch.h"
 #include "app/operations/put_back.h"
 #include "app/operations/store_files.h"
 #include "common/files/copy_origin.h"
@@ -177,13 +179,58 @@ void addToArchive(TabData& tab, const std::vector<OpenedItem*>& items, ArcOperat
     operation.choices = usual;
 }
 
-// An exported picture often has the name of an older one in the archive, which the user might take for replaced.
-QString noteOfNamesakes(const TabData& tab, const std::vector<OpenedItem*>& items) {
-    const auto hasNamesake = [&](const OpenedItem* item) {
-        return tab.entries->find(item->entry) != ArcEntryMap::None;
-    };
-    if (std::ranges::none_of(items, hasNamesake)) return {};
-    return "\n\n※ 書庫に同じ名前のファイルがあるものは、置き換えずに「名前 (1)」のような別の名前で追加します。";
+// Whether it may be the entry itself, extracted beside the opened one.
+bool looksLike(const ArcEntry& entry, const std::string& file) {
+    constexpr FileTime mostRounding = 2'000'000'000;  // a DOS time has steps of two seconds
+    const FileStamp now = fileStamp(file);
+    return static_cast<int64_t>(now.size) == entry.size && entry.writeTime != NoTime &&
+           std::abs(now.writeTime - entry.writeTime) < mostRounding;
+}
+
+// Those of which the archive has an older state, mostly the last export of the same document. Of several entries or new
+// files of one name nobody knows which it is.
+std::vector<OpenedItem*> newStatesAmong(const TabData& tab, const std::vector<OpenedItem*>& items,
+                                        ArcOperation& operation) {
+    std::vector<OpenedItem*> newStates;
+    const std::shared_ptr<const ArcEntryMap> entries = EntriesNow(tab, operation);
+    if (!entries) return newStates;
+    std::unordered_set<uint32_t> replaced;
+    for (OpenedItem* item : items) {
+        const uint32_t old = entries->find(item->entry);
+        if (old == ArcEntryMap::None || entries->findNext(old) != ArcEntryMap::None) continue;
+        const ArcEntry& entry = (*entries)[old];
+        if (entry.kind & (EntryFolder | EntryHardLink) || looksLike(entry, item->file)) continue;
+        if (!replaced.insert(old).second) continue;
+        item->entry = entries->path(old);
+        item->packed = entry;
+        item->archive = tab.isSite() ? tab.stamp : entries->stamp;
+        newStates.push_back(item);
+    }
+    return newStates;
+}
+
+// The program that wrote them saw no older states, and has asked nothing.
+int askToReplace(const CKAVORODoc& document, const TabData& tab, const std::vector<OpenedItem*>& newStates) {
+    const QString question =
+        "書庫に同じ名前のファイルがあります。上書きしますか？\n\n"
+        "※ [いいえ]を選択すると、「名前 (1)」のような別の名前で追加します。\n";
+    return AppMessageBox(question + EntryLines(newStates) + "\n" + ArchiveLine(document, tab),
+                         Box::YesNoCancel | Box::Question | Box::SecondDefault, nullptr, {.isSeenFirst = true});
+}
+
+// False: the user cancelled.
+bool addOrReplace(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem*> items, ArcOperation& operation) {
+    const std::vector<OpenedItem*> newStates = newStatesAmong(tab, items, operation);
+    const int answer = newStates.empty() ? Button::No : askToReplace(document, tab, newStates);
+    if (answer != Button::Yes && answer != Button::No) return false;
+    if (answer == Button::Yes)
+        std::erase_if(items, [&](OpenedItem* item) { return std::ranges::count(newStates, item); });
+    addToArchive(tab, items, operation);
+    if (answer == Button::No) return true;
+    for (OpenedItem* item : newStates) {
+        if (!WasCancelled(operation) && PutBack(tab, *item, operation)) tab.openedItems.push_back(*item);
+    }
+    return true;
 }
 
 }  // namespace
@@ -195,13 +242,13 @@ bool OfferMade(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>
     if (items.empty() || !TakesBack(tab) || RunOnWorker([&] { return ReasonAgainstChange(tab); })) return true;
     const QString question =
         "書庫から開いたファイルと同じ場所に、新しいファイルが保存されています。書庫に追加しますか？\n";
-    const QString names = EntryLines(items) + noteOfNamesakes(tab, items) + "\n";
+    const QString names = EntryLines(items) + "\n";
     for (OpenedItem* item : items) item->offered = ChangeTimeOf(item->file);
     const int answer = AppMessageBox(question + names + ArchiveLine(document, tab), Box::YesNoCancel | Box::Question,
                                      nullptr, {.isSeenFirst = true});
-    if (answer == Button::Yes) addToArchive(tab, items, operation);
+    if (answer == Button::Yes) return addOrReplace(document, tab, items, operation);
     if (answer == Button::No) {
         for (const OpenedItem* item : items) tab.toldBeside[item->file] = item->offered;
     }
-    return answer == Button::Yes || answer == Button::No;
+    return answer == Button::No;
 }

@@ -19,5 +19,6 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
 std::vector<OpenedItem> BesideToOffer(const CKAVORODoc& document, const TabData& tab, WriteBackWhen when);
 
 // Asks whether to add that to the archive, if it takes anything; not again after a No, until it is saved once more.
-// Beside an entry of the same name it gets another one. False: the user cancelled, and what was to follow is off.
+// An entry of the same name is replaced if the user wants that, else the new file gets another name. False: the user
+// cancelled, and what was to follow is off.
 bool OfferMade(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem>& made, ArcOperation& operation);

@@ -157,6 +157,10 @@ bool TakesBack(const ArcFile& archive) {
     return isWritable(archive) && archive.type != ArchiveTypeCode::Cab && archive.type != ArchiveTypeCode::CabSfx;
 }
 
+std::shared_ptr<const ArcEntryMap> EntriesNow(const TabData& tab, ArcOperation& operation) {
+    return tab.isSite() ? tab.entries : presentEntries(tab, operation).entries;
+}
+
 std::optional<std::string> PasswordBeside(const TabData& tab, std::vector<OpenedItem> entries,
                                           ArcOperation& operation) {
     const Present now = tab.isSite() ? Present() : presentEntries(tab, operation);

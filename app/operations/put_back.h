@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -17,6 +18,9 @@ bool TakesBack(const ArcFile& archive);
 bool PutBack(TabData& tab, OpenedItem& item, ArcOperation& operation);
 // The list has been read again after that: the copies' entries may have other places now.
 void FollowListing(TabData& tab);
+
+// The archive's entries as they are now: its tab may not show yet what has just gone back. Null: it is unreadable.
+std::shared_ptr<const ArcEntryMap> EntriesNow(const TabData& tab, ArcOperation& operation);
 
 // For what a program has made beside these opened entries, and which mostly holds what they hold: none when all of them
 // can be read without one. Nothing: that of the archive, if it has one.

@@ -164,7 +164,7 @@ Wish ask(const TabData& tab, QWidget* owner) {
     request.title = Tr(Str::SaveArchiveAsTitle);
     request.mode = FileRequest::Save;
     request.start = NearestFolder(proposedFolder(tab));
-    request.name = MakeUniqueName(request.start, name.stem + name.extension);
+    request.name = name.stem + name.extension;
     request.choices = ArchiveFormatChoices(plainType(tab), tab.tarKind, ToQString(name.extension).mid(1));
     request.hasEnding = [&](const std::string& typed) { return formatByName(tab, typed, request.choices).has_value(); };
     const std::vector<std::string> chosen = ShowFileDialog(request);

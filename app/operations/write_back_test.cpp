@@ -975,10 +975,11 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     };
     make();
     {
-        ScriptedUser user({{Button::Cancel}, {Button::Yes}});
+        ScriptedUser user({{Button::Cancel}, {Button::Yes}, {Button::Cancel}, {Button::Yes}, {Button::No}});
+        EXPECT_FALSE(document.closeTab(document.current()));
         EXPECT_FALSE(document.closeTab(document.current()));
         EXPECT_TRUE(document.closeTab(document.current()));
-        ASSERT_EQ(user.said.size(), 2u);
+        ASSERT_EQ(user.said.size(), 5u);
         EXPECT_TRUE(user.said.back().contains("別の名前で追加します")) << "the older doc.odt stays";
         EXPECT_TRUE(user.said.back().endsWith("書庫: a.zip")) << "the entry may have come there from another archive";
     }
@@ -994,6 +995,28 @@ TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsNotDeletedUnseen) {
     EXPECT_TRUE(user.said.back().contains("失われます")) << "and he knows what the second No means";
     EXPECT_TRUE(user.said.back().contains("書庫: a.zip")) << "others may hold such entries, too";
     EXPECT_TRUE(CleanTempWorkFolders().empty()) << "given up";
+}
+
+// As a letter's PDF, in which the user has marked what to change in the letter.
+TEST_F(WriteBack, ANewExportReplacesTheLastOneIfTheUserWantsThat) {
+    ASSERT_EQ(run("echo 1 > doc && echo old > doc.pdf && zip -q a.zip doc && zip -q -P one a.zip doc.pdf"), 0);
+    ArcPasswords().RememberArcPassword(folder / "a.zip", "one");
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& tab = document.current();
+    write(OpenedCopies(document, {tab.entries->find("doc.pdf")}).at(0), "marked");
+    const std::string copy = OpenedCopies(document, {tab.entries->find("doc")}).at(0);
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}, {Button::Yes}, {Button::Yes}});
+    write(copy + ".png", "picture");
+    for (const char* state : {"exported", "exported again"}) {
+        write(copy + ".pdf", state);
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+        EXPECT_EQ(names(), "doc doc.pdf doc.png ");
+        EXPECT_EQ(run(std::string("test \"$(unzip -p -P one a.zip doc.pdf)\" = '") + state + "'"), 0);
+        EXPECT_NE(run("unzip -p -P two a.zip doc.pdf 2> log"), 0) << "it stays secret";
+    }
+    EXPECT_EQ(user.said.size(), 4u) << "the second time it is an edit like others";
+    EXPECT_EQ(OpenedCopies(document, {tab.entries->find("doc.pdf")}).at(0), copy + ".pdf");
+    EXPECT_TRUE(document.closeTab(tab));
 }
 
 TEST_F(WriteBack, WhatIsSavedBesideEntriesGoesWithItsNamesakeWhenOneOfThemHasLeftTheirFolder) {
@@ -1057,7 +1080,7 @@ TEST_F(WriteBack, WhatGaveWayToANamesakeReplacesItselfWhenItIsSavedAgain) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text|"}, {"other", "stays|"}})));
     const std::string made = fs::path(OpenedCopies(document, {0}).at(0)).replace_filename("other");
     LaidFolder::around(made).lend();
-    ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    ScriptedUser user({{Button::Yes}, {Button::No}, {Button::Yes}});
     write(made, "saved over another entry");
     EXPECT_TRUE(document.closeTab(document.current()));
     write(made, "and edited there");
@@ -1066,7 +1089,7 @@ TEST_F(WriteBack, WhatGaveWayToANamesakeReplacesItselfWhenItIsSavedAgain) {
     EXPECT_TRUE(document.closeTab(document.current()));
     EXPECT_EQ(names(), "doc other other (1) ");
     EXPECT_EQ(texts(), "text|stays|and edited there");
-    EXPECT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(user.said.size(), 3u);
 }
 
 TEST_F(WriteBack, WhatIsSavedBesideSeveralEntriesJoinsThemInTheirFolder) {
