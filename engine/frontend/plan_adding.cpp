@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -79,6 +80,7 @@ public:
         m_plan.fresh.resize(m_taken);
         std::erase_if(m_plan.items,
                       [](const ChangePlan::Item& item) { return item.old == None && item.fresh == None; });
+        putJournalsBehindDatabases();
         return std::move(m_plan);
     }
 
@@ -351,6 +353,27 @@ private:
             journal = {};
             m_places.erase(at);
         }
+    }
+
+    // A database and its last changes fit each other only when they are read one right after the other. Where the
+    // archive has the database already, all other new files would come between them.
+    void putJournalsBehindDatabases() {
+        const auto sourceOf = [&](const ChangePlan::Item& item) {
+            return item.fresh == None ? std::string_view() : std::string_view(m_plan.fresh[item.fresh].source);
+        };
+        if (std::ranges::none_of(m_plan.items, IsSqliteJournal, sourceOf)) return;
+        std::unordered_map<std::string_view, size_t> places;
+        for (size_t at = 0; at < m_plan.items.size(); ++at) places[sourceOf(m_plan.items[at])] = at;
+        std::multimap<std::pair<size_t, bool>, ChangePlan::Item> inOrder;
+        for (size_t at = 0; at < m_plan.items.size(); ++at) {
+            const std::string_view source = sourceOf(m_plan.items[at]);
+            const auto database =
+                IsSqliteJournal(source) ? places.find(source.substr(0, source.rfind('-'))) : places.end();
+            const bool follows = database != places.end();
+            inOrder.emplace(std::pair(follows ? database->second : at, follows), m_plan.items[at]);
+        }
+        auto next = m_plan.items.begin();
+        for (const auto& [place, item] : inOrder) *next++ = item;
     }
 
     // Under its own name or one that an earlier run gave it.

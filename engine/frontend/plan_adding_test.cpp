@@ -365,6 +365,15 @@ TEST_F(AddingToZip, ANewerDatabaseLosesTheJournalOfTheOlderOne) {
     EXPECT_EQ(list(), "a.db note note-wal") << "the archive has changed since the database has";
 }
 
+// Else a service may put its last changes into the database before their turn comes.
+TEST_F(AddingToZip, ReadsTheJournalRightAfterItsDatabase) {
+    for (const char* name : {"a.db", "b", "c"}) put(name, "old");
+    ASSERT_EQ(run('a', {{"a.db"}, {"c"}}), ArcDone) << failures();
+    for (const char* name : {"a.db", "a.db-wal", "c"}) put(name, "newer");
+    EXPECT_EQ(run('a', {{"a.db"}, {"a.db-wal"}, {"b"}, {"c"}}), ArcDone) << failures();
+    EXPECT_EQ(list(), "a.db a.db-wal c b");
+}
+
 // Scripts delete the files that they have added.
 TEST_F(AddingToZip, CountsTheFilesThatDifferFromNewerEntries) {
     command.overwrite = Overwrite::Newer;

@@ -30,12 +30,11 @@ Descriptor makeCopyFile(std::error_code& reason) {
     return copy;
 }
 
-std::error_code fetch(EngineRun& run, int file) {
+std::error_code copyAll(EngineRun& run, int file, int copy) {
     struct stat status {};
     const Descriptor whole(open(("/proc/self/fd/" + std::to_string(file)).c_str(), O_RDONLY | O_CLOEXEC));
     if (!whole || fstat(file, &status) != 0) return lastError();
     std::error_code reason;
-    const Descriptor copy = makeCopyFile(reason);
     std::vector<char> room(1 << 18);
     off_t done = 0;
     for (ssize_t got = 1; !reason && got > 0; done += got) {
@@ -43,16 +42,28 @@ std::error_code fetch(EngineRun& run, int file) {
         if (got < 0) return lastError();
         run.advance(static_cast<uint64_t>(got));
         if (run.cancelled()) return std::make_error_code(std::errc::operation_canceled);
-        WriteAll(copy.get(), {room.data(), static_cast<size_t>(got)}, reason);
+        WriteAll(copy, {room.data(), static_cast<size_t>(got)}, reason);
     }
     run.advance(0 - static_cast<uint64_t>(done));  // whoever packs it counts it again
     if (reason) return reason;
     if (done < status.st_size) return std::make_error_code(std::errc::io_error);  // only the connection has ended
     const timespec times[] = {status.st_atim, status.st_mtim};
-    return futimens(copy.get(), times) == 0 && dup3(copy.get(), file, O_CLOEXEC) >= 0 ? reason : lastError();
+    return futimens(copy, times) == 0 ? reason : lastError();
+}
+
+std::error_code fetch(EngineRun& run, int file) {
+    std::error_code reason;
+    const Descriptor copy = CopyOfSource(run, file, reason);
+    return reason || dup3(copy.get(), file, O_CLOEXEC) >= 0 ? reason : lastError();
 }
 
 }  // namespace
+
+Descriptor CopyOfSource(EngineRun& run, int file, std::error_code& reason) {
+    Descriptor copy = makeCopyFile(reason);
+    if (!reason) reason = copyAll(run, file, copy.get());
+    return copy;
+}
 
 ptrdiff_t ReadSource(EngineRun& run, int file, uint64_t at, char* buffer, size_t room) {
     const ptrdiff_t got = ReadBeforeEnd(file, at, buffer, room);

@@ -2,9 +2,14 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <system_error>
 
+#include "common/base/descriptor.h"
 #include "engine/frontend/run.h"
 
 // Like ReadBeforeEnd(), for a file that is packed. File managers show files of FTP sites as ones that can only be read
 // from their beginning on: such a file is fetched first, and then its copy stands behind the descriptor.
 ptrdiff_t ReadSource(EngineRun& run, int file, uint64_t at, char* buffer, size_t room);
+
+// A private copy of what an open file holds now, with its time.
+Descriptor CopyOfSource(EngineRun& run, int file, std::error_code& reason);

@@ -11,6 +11,7 @@
 #include <fstream>
 #include <map>
 #include <random>
+#include <thread>
 
 #include "common/testing/folder_test.h"
 #include "common/testing/no_more_threads.h"
@@ -613,6 +614,24 @@ TEST_F(SevenZip, ASourceThatIsWrittenToBeforeItsTurnIsWhole) {
     host.started = nullptr;
     ASSERT_EQ(run('x'), ArcDone) << failures();
     for (const char* name : {"log", "world"}) EXPECT_TRUE(read(out / name) == read(source / name)) << name;
+}
+
+// The engine sorts by extension: between a database and its last changes come files of other kinds.
+TEST_F(SevenZip, ADatabaseGetsTheChangesThatFitIt) {
+    const std::string database = "SQLite format 3" + std::string(1000, '\0');
+    put("log.db", database);
+    put("log.db-wal", "the changes behind this state");
+    put("page.dat", std::string(5'000'000, 'x'));
+    host.owner = &source;
+    host.name = [](void* owner, const char* name, uint32_t) {
+        if (name == std::string_view("page.dat"))
+            std::ofstream(*static_cast<fs::path*>(owner) / "log.db-wal") << "later changes to the next state of it";
+        std::this_thread::sleep_for(std::chrono::milliseconds(250));  // so that the next one is told, too
+    };
+    ASSERT_EQ(run('a', {{"log.db"}, {"log.db-wal"}, {"page.dat"}}), ArcDone) << failures();
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_TRUE(read(out / "log.db") == database);
+    EXPECT_EQ(read(out / "log.db-wal"), "the changes behind this state");
 }
 
 // The engine packs several files of a ZIP archive at a time.

@@ -97,6 +97,7 @@ void FileReader::noteRead(bool isEnd) {
     m_outcome->bytes = std::max(m_outcome->bytes, m_at);
     if (isEnd && m_outcome->bytes > largeFile)
         m_outcome->isChanged |= IsChanged(m_parts[0].file.get(), m_begun.size, m_begun.writeTime);
+    if (isEnd && m_atEnd) std::exchange(m_atEnd, {})();
 }
 
 Result FileReader::Read(void* data, uint32_t size, uint32_t* processed) {

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <system_error>
+#include <utility>
 #include <vector>
 
 #include "common/base/descriptor.h"
@@ -36,6 +38,8 @@ public:
         m_outcome = &outcome;
         m_begun = begun;
     }
+    // For a file whose outcome is noted: called as soon as its last byte has been read.
+    void atEnd(std::function<void()> call) { m_atEnd = std::move(call); }
 
     Result Read(void* data, uint32_t size, uint32_t* processed) override;
     Result Seek(int64_t offset, uint32_t origin, uint64_t* position) override;
@@ -66,6 +70,7 @@ private:
     uint64_t m_whole = 0, m_at = 0;
     Outcome* m_outcome = nullptr;
     FileStamp m_begun;
+    std::function<void()> m_atEnd;
     bool m_readsOn = false;
     uint64_t m_gapStart = 0, m_gapEnd = 0;  // the last place that could not be read; all of it counts as zeros
     uint64_t m_lost = 0;                    // the length of all of them

@@ -1,11 +1,14 @@
 #include "engine/formats/sevenzip/update.h"
 
 #include <algorithm>
+#include <mutex>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "common/base/last_error.h"
 #include "common/files/file_stamp.h"
 #include "common/files/open_below.h"
+#include "common/files/sqlite_files.h"
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/sevenzip/position.h"
@@ -19,7 +22,13 @@ namespace {
 class Writing final : public Served<UpdateCallback, WritePassword, ReadPassword> {
 public:
     Writing(EngineRun& run, const Archive* old, const ChangePlan& plan, const std::optional<std::string>& password)
-        : m_run(run), m_old(old), m_plan(plan), m_password(password), m_sources(plan.items.size()) {}
+        : m_run(run), m_old(old), m_plan(plan), m_password(password), m_sources(plan.items.size()) {
+        for (uint32_t index = 0; index < plan.items.size(); ++index) {
+            if (plan.items[index].fresh == ChangePlan::None) continue;
+            const NewItem& item = plan.fresh[plan.items[index].fresh];
+            if (isFile(item) && IsSqliteJournal(item.source)) m_journals[item.source] = index;
+        }
+    }
 
     Result SetTotal(uint64_t bytes) override { return m_position.total(bytes, m_plan.items.size()); }
     Result SetCompleted(const uint64_t* bytes) override { return m_position.reached(bytes); }
@@ -51,7 +60,7 @@ public:
             *stream = nullptr;
             const NewItem& item = m_plan.fresh[m_plan.items[index].fresh];
             std::error_code& reason = m_sources[index].trouble;
-            Descriptor file = isFile(item) ? OpenFoundFile(item.source, item.followed, reason) : Descriptor();
+            Descriptor file = isFile(item) ? open(index, item, reason) : Descriptor();
             struct stat status {};
             const FileStamp begun = file && fstat(file.get(), &status) == 0 ? StampOf(status) : FileStamp{};
             m_run.item(item.path);
@@ -63,12 +72,14 @@ public:
                 // What Windows has encrypted on its disks opens, and only then refuses to be read.
                 char first = 0;
                 if (file && ReadSource(m_run, file.get(), 0, &first, 1) < 0) reason = lastError();
+                const bool isDatabase = !m_journals.empty() && file && IsSqliteDatabase(file.get());
                 const auto reader = reason ? Ref<FileReader>() : FileReader::of(std::move(file), reason);
                 if (reason) {
                     m_left.insert(index);
                     return Left;
                 }
                 reader->noteIn(m_sources[index], begun);
+                if (isDatabase) reader->atEnd([this, &item] { keepJournals(item.source); });
                 source = Ref<SequentialInStream>(reader.get());
             }
             *stream = source.release();
@@ -115,6 +126,30 @@ public:
     }
 
 private:
+    Descriptor open(uint32_t index, const NewItem& item, std::error_code& reason) {
+        {
+            const std::lock_guard hold(m_turn);
+            const auto kept = m_kept.find(index);
+            if (kept != m_kept.end()) return std::move(kept->second);
+        }
+        return OpenFoundFile(item.source, item.followed, reason);
+    }
+
+    // The last changes of an SQLite database fit only the state of it that was just read. The engine sorts files by
+    // their kinds, and asks for these much later: by then the database may have got them, and others stand there.
+    void keepJournals(const std::string& database) {
+        for (const std::string_view ending : SqliteChangesEndings) {
+            const auto journal = m_journals.find(std::string(database).append(ending));
+            if (journal == m_journals.end()) continue;
+            const NewItem& item = m_plan.fresh[m_plan.items[journal->second].fresh];
+            std::error_code reason;  // then it is read in its turn, which tells why it cannot be
+            const Descriptor file = OpenFoundFile(item.source, item.followed, reason);
+            Descriptor copy = file ? CopyOfSource(m_run, file.get(), reason) : Descriptor();
+            const std::lock_guard hold(m_turn);
+            if (!reason) m_kept[journal->second] = std::move(copy);
+        }
+    }
+
     // The archive is complete. Empty files and folders have no stream, so nothing was told of them before.
     void tell() {
         for (uint32_t index = 0; index < m_plan.items.size(); ++index) {
@@ -163,6 +198,10 @@ private:
     const std::optional<std::string>& m_password;
     std::vector<FileReader::Outcome> m_sources;  // of each item
     std::unordered_set<uint32_t> m_left;         // items whose source could not be opened
+    // What may belong to SQLite databases: its place by its source, and its copy from when the database was read.
+    std::unordered_map<std::string, uint32_t> m_journals;
+    std::unordered_map<uint32_t, Descriptor> m_kept;
+    std::mutex m_turn;  // files of a ZIP archive are read by several threads
     Position m_position{m_run};
 };
 
