@@ -147,7 +147,7 @@ void takeAsOpened(TabData& tab, OpenedItem item, const LaidState& stored, const 
     const auto other = std::ranges::find(renamed, item.file, &ArcRenamed::source);
     if (other != renamed.end()) {
         item.entry = other->path;
-        NameEntryOf(item.file, LastPart(item.entry));
+        NameEntryOf(item.file, item.entry);
     }
     const bool isOthers = tab.entries->find(item.entry) != ArcEntryMap::None ||
                           std::ranges::find(tab.openedItems, item.entry, &OpenedItem::entry) != tab.openedItems.end();

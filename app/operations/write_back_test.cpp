@@ -1598,7 +1598,7 @@ TEST_F(WriteBack, NamesakesThatAreSavedAfterTheirArchiveWasClosedTellTheirFolder
     for (const std::string& copy : copies) std::ofstream(copy) << "later edit";
     const std::set<std::string> told = closing.closedCopies().savedSince();
     if (told.contains("Jones/doc (a.zip)")) GTEST_SKIP() << "this disk keeps no attributes";
-    EXPECT_EQ(told, (std::set<std::string>{"Smith/doc (a.zip)", "doc (a.zip)"})) << "no folder is better than a former";
+    EXPECT_EQ(told, (std::set<std::string>{"Smith/doc (a.zip)", "Miller/doc (a.zip)"}));
 }
 
 // In the archive where it was, another entry may have its name by now.
