@@ -68,7 +68,7 @@ void followNames(std::vector<OpenedItem>& items, const ArcEntryMap& entries) {
         const auto found = places.find(name.index);
         if (found == places.end() || !HoldsWhatWasNamed(name, entries[found->second])) continue;
         item.entry = entries.path(found->second);
-        NameEntryOf(item.file, LastPart(item.entry));
+        NameEntryOf(item.file, item.entry);
     }
 }
 

@@ -33,7 +33,7 @@ std::vector<fs::path> WorkOf(const TabData& tab) {
 void NameMovedCopies(const std::vector<OpenedItem>& items, const std::string& workFolder, const std::string& archive) {
     for (const OpenedItem& item : items) {
         const bool hasMovedHere = workFolder.empty() || !IsBelow(item.file, workFolder);
-        if (hasMovedHere) NameEntryOf(item.file, LastPart(item.entry), archive);
+        if (hasMovedHere) NameEntryOf(item.file, item.entry, archive);
     }
 }
 

@@ -50,10 +50,14 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
     std::unordered_map<std::string, InArchive> folders;    // of copies, and what they are in the archive
     std::unordered_map<std::string, InArchive> namesakes;  // copies, also without endings, and where their entries are
     std::unordered_set<std::string> known, others;         // copies, and the folders of those from other archives
+    std::unordered_set<std::string> othersNamesakes;       // these copies, also without endings
     for (const auto& one : document.tabs()) {
         for (const OpenedItem& item : one->openedItems) {
             known.insert(item.file);
-            if (one.get() != &tab) others.insert(fs::path(item.file).parent_path());
+            if (one.get() == &tab) continue;
+            others.insert(fs::path(item.file).parent_path());
+            othersNamesakes.insert(item.file);
+            othersNamesakes.insert(fs::path(item.file).replace_extension());
         }
     }
     for (const OpenedItem& item : tab.openedItems) {
@@ -79,16 +83,20 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
         const bool isBesideOwn = folder != folders.end(), isBesideOthers = others.contains(above);
         const bool isInOwnFolder = !tab.workFolder.empty() && IsBelow(file, tab.workFolder);
         // Entries that were opened together may lie in two archives by now. The one where they were gets it.
-        const bool isOfTab = isBesideOwn ? isInOwnFolder || !isBesideOthers
-                                         : isInOwnFolder && !isBesideOthers &&
-                                               !isBelowFolderOfClosed(document, tab.workFolder, file.parent_path());
+        bool isOfTab = isBesideOwn ? isInOwnFolder || !isBesideOthers
+                                   : isInOwnFolder && !isBesideOthers &&
+                                         !isBelowFolderOfClosed(document, tab.workFolder, file.parent_path());
+        // But the picture that a drawing was exported as goes with the drawing.
+        const std::string plain = fs::path(file).replace_extension();
+        const auto namesake = namesakes.find(plain);
+        const bool isNamedAsOwn = namesake != namesakes.end();
+        if (isNamedAsOwn != othersNamesakes.contains(plain)) isOfTab = isNamedAsOwn;
         if (!isOfTab) continue;
         const std::string below = file.lexically_relative(above);
-        // The picture that a drawing was exported as goes with the drawing.
-        const auto namesake = namesakes.find(fs::path(file).replace_extension());
-        const auto& place = namesake == namesakes.end() ? folder : namesake;
-        made.push_back(
-            {.entry = isBesideOwn ? PathIn(place->second.folder, below) : file.filename().string(), .file = file});
+        const auto& place = isNamedAsOwn ? namesake : folder;
+        // An editor's dialog shows the folders around a copy as they are in the archive. What is saved in another one
+        // of them, or in a new one, goes there.
+        made.push_back({.entry = isBesideOwn ? PathIn(place->second.folder, below) : EntryPathOf(file), .file = file});
     }
     return made;
 }
@@ -141,7 +149,7 @@ void takeAsOpened(TabData& tab, OpenedItem item, const LaidState& stored, const 
     const auto other = std::ranges::find(renamed, item.file, &ArcRenamed::source);
     if (other != renamed.end()) {
         item.entry = other->path;
-        NameEntryOf(item.file, LastPart(item.entry));
+        NameEntryOf(item.file, item.entry);
     }
     const bool isOthers = tab.entries->find(item.entry) != ArcEntryMap::None ||
                           std::ranges::find(tab.openedItems, item.entry, &OpenedItem::entry) != tab.openedItems.end();

@@ -274,7 +274,7 @@ void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, c
             continue;
         }
         FollowEntry(item, place);
-        NameEntryOf(item.file, LastPart(place), to.path);
+        NameEntryOf(item.file, place, to.path);
         if (isListed)
             item.packed = (*to.entries)[now];
         else

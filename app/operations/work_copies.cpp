@@ -354,7 +354,7 @@ bool IsCopyOf(const OpenedItem& item, const ArcName& name, const TabData& tab) {
 }
 
 void FollowEntry(OpenedItem& item, const std::string& path) {
-    if (path != item.entry) NameEntryOf(item.file, LastPart(path));
+    if (path != item.entry) NameEntryOf(item.file, path);
     item.entry = path;
 }
 

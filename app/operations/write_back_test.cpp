@@ -1040,6 +1040,21 @@ TEST_F(WriteBack, WhatIsSavedBesideEntriesGoesWithItsNamesakeWhenOneOfThemHasLef
     }
 }
 
+// As a report that is written after the pattern of an older one: the editor's dialog shows the folders of the archive.
+TEST_F(WriteBack, WhatIsSavedInAFolderBesideThatOfTheEntryGoesThere) {
+    ASSERT_EQ(run("mkdir -p 2026/May && echo text > 2026/May/report && zip -qrD a.zip 2026"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const uint32_t report = document.current().entries->find("2026/May/report");
+    const fs::path year = fs::path(OpenedCopies(document, {report}).at(0)).parent_path().parent_path();
+    write(year / "June/report", "next");
+    write(year / "plan", "of all months");
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+    EXPECT_EQ(names(), "2026/June/report 2026/May/report 2026/plan ");
+    EXPECT_TRUE(document.closeTab(document.current()));
+    EXPECT_EQ(user.said.size(), 1u);
+}
+
 TEST_F(WriteBack, WhatTheArchiveHasAlreadyNeedsNoOtherPlace) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}, {"near", "by"}})));
     const fs::path copy = OpenedCopies(document, {document.current().entries->find("doc")}).at(0);
@@ -1606,7 +1621,7 @@ TEST_F(WriteBack, NamesakesThatAreSavedAfterTheirArchiveWasClosedTellTheirFolder
     for (const std::string& copy : copies) std::ofstream(copy) << "later edit";
     const std::set<std::string> told = closing.closedCopies().savedSince();
     if (told.contains("Jones/doc (a.zip)")) GTEST_SKIP() << "this disk keeps no attributes";
-    EXPECT_EQ(told, (std::set<std::string>{"Smith/doc (a.zip)", "doc (a.zip)"})) << "no folder is better than a former";
+    EXPECT_EQ(told, (std::set<std::string>{"Smith/doc (a.zip)", "Miller/doc (a.zip)"}));
 }
 
 // In the archive where it was, another entry may have its name by now.
@@ -1677,6 +1692,32 @@ TEST_F(WriteBack, WhatIsSavedBesideAMovedEntryGoesToItsNewArchive) {
         EXPECT_EQ(names(), isTooLate ? "scene/doc " : "scene/doc scene/doc.pdf scene/doc_files/1.png ");
         EXPECT_EQ(closing.closedCopies().savedSince().size(), isTooLate ? 2u : 0u) << "then he is told at the end";
         EXPECT_EQ(run("test \"$(unzip -Z1 old.zip)\" = other"), 0);
+    }
+}
+
+TEST_F(WriteBack, AnExportFollowsItsDocumentToAnotherArchiveWhileTheirNeighbourStays) {
+    for (const std::string first : {"old.zip", "a.zip"}) {
+        SCOPED_TRACE(first);
+        ASSERT_EQ(run("rm -rf *.zip docs; mkdir docs; echo 1 > docs/old; echo 2 > docs/new"), 0);
+        ASSERT_EQ(run("zip -qD old.zip docs/old docs/new; zip -qD a.zip docs/new"), 0);
+        CKAVORODoc closing{AskBeforeRelease};
+        TabData& old = closing.current();
+        ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(folder / "a.zip", closing.addTab()));
+        const std::string copy =
+            OpenedCopies(closing, {old.entries->find("docs/new"), old.entries->find("docs/old")}).at(0);
+        const std::shared_ptr<const ArcEntryMap> before = old.entries;
+        ASSERT_EQ(run("zip -qd old.zip docs/new"), 0);
+        ASSERT_TRUE(closing.refresh(old));
+        FollowMovedEntries(old, *before, *closing.findTab(folder / "a.zip"), {{.path = "docs/new"}}, {"docs/new"});
+        write(copy + ".pdf", "exported");
+        write(fs::path(copy).replace_filename("notes"), "of both");
+        const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        EXPECT_TRUE(closing.closeTab(*closing.findTab(folder / first)));
+        EXPECT_TRUE(closing.mayClose());
+        EXPECT_EQ(user.said.size(), 2u);
+        EXPECT_EQ(names(), "docs/new docs/new.pdf ");
+        ASSERT_EQ(run("mv old.zip a.zip"), 0);
+        EXPECT_EQ(names(), "docs/notes docs/old ");
     }
 }
 

@@ -14,9 +14,9 @@ std::filesystem::path ArchivePathOf(const std::filesystem::path& folder);
 // The entry of a copy there has got another name or folder, while its program goes on with the file. The former one may
 // be that of another entry by now, as after chapters were numbered anew.
 // With the path of an archive: the entry has moved there from that of the folder.
-void NameEntryOf(const std::filesystem::path& copy, const std::string& name, const std::string& archive = {});
+void NameEntryOf(const std::filesystem::path& copy, const std::string& entry, const std::string& archive = {});
 std::filesystem::path ArchiveOfMoved(const std::filesystem::path& copy);  // empty: it has not moved, or nobody knows
-// "Smith/letter.txt": entries of one name lie in many folders. After NameEntryOf, the new name alone.
+// "Smith/letter.txt": entries of one name lie in many folders.
 std::string EntryPathOf(const std::filesystem::path& copy);
 
 // "letter (mail.zip).txt" for one that was opened from that archive, "letter (mail.zip - Smith).txt" for one from a
