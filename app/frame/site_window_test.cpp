@@ -28,12 +28,14 @@
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
+#include "app/security/arc_passwords.h"
 #include "app/security/master_password_form.h"
 #include "app/shellops/upload_request.h"
 #include "app/sites/host_page.h"
 #include "app/sites/open_sites.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
+#include "common/files/laid_folder.h"
 #include "common/look/message_box.h"
 #include "common/secrets/cipher.h"
 #include "common/settings/profile.h"
@@ -702,6 +704,26 @@ TEST_P(SiteWindow, ACopiedFileStaysPrivateWhenSomethingElseIsDeletedBeforeItIsPa
     EXPECT_TRUE(PasteFromClipboard(window.document(), &window));
     EXPECT_EQ(fs::status(server.folder / "private").permissions(), fs::perms(0600));
     QGuiApplication::clipboard()->clear();
+}
+
+TEST_P(SiteWindow, WhatWasCopiedIntoAnEncryptedArchiveStaysReadableOnlyWhileItCanBePasted) {
+    server.put("letter", "for nobody else");
+    connect();
+    ASSERT_TRUE(EntriesToClipboard(window.document(), {entry("letter")}, ClipboardUse::Copy));
+    const LaidFolder copies = LaidFolder::around(FilesOnClipboard().value().at(0));
+    ArcOperation operation;
+    operation.choices.encrypt = true;
+    operation.password = "pass";
+    const ArcFile archive{.path = fs::temp_directory_path() / "secret.zip", .type = ArchiveTypeCode::Zip};
+    write(folder / "own", "own");
+    ASSERT_TRUE(StoreFiles(archive, {folder / "own"}, {}, operation).done());
+    ArcPasswords().RememberArcPassword(archive.path, "pass");
+    WriteProfileInt({"Option", "CompressMsg"}, 1);
+    window.openArchives({archive.path});
+    ASSERT_TRUE(PasteFromClipboard(window.document(), &window));
+    EXPECT_FALSE(copies.isSecret());
+    QGuiApplication::clipboard()->clear();
+    EXPECT_TRUE(copies.isSecret()) << "it goes with the last window";
 }
 
 TEST_P(SiteWindow, AnEditFollowsItsEntryIntoAFolderThatNobodyHasEntered) {

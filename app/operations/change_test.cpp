@@ -29,6 +29,7 @@
 #include "app/operations/store_files.h"
 #include "app/operations/store_secret_files.h"
 #include "app/operations/take_transfer.h"
+#include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "app/operations/write_back.h"
 #include "app/operations/zip_encryption.h"
@@ -995,6 +996,12 @@ TEST_F(Changes, NothingReadableStaysOfWhatMovesIntoAnEncryptedArchive) {
     EXPECT_TRUE(paste(from, {"docs/a.txt"}, to, "", true));
     EXPECT_TRUE(LaidFolder::around(copy).isSecret()) << "it goes with the last window";
     EXPECT_FALSE(IsThere(thumbnail));
+
+    ASSERT_TRUE(EntriesToClipboard(document, {from.entries->find("docs")}, ClipboardUse::Cut));
+    const std::string lent = FilesOnClipboard().value().at(0);
+    document.selectTab(to);
+    ASSERT_TRUE(PasteFromClipboard(document, nullptr));
+    EXPECT_TRUE(LaidFolder::around(lent).isSecret()) << "nobody can paste it any more";
 }
 
 TEST_F(Changes, EntriesOfAPlainArchiveInsideAnEncryptedOneStayEncrypted) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string_view>
 #include <thread>
@@ -14,6 +15,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/journals.h"
+#include "app/operations/secret_entries.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
@@ -21,12 +23,14 @@
 #include "app/views/entry_names.h"
 #include "common/archives/ftp.h"
 #include "common/files/folders.h"
+#include "common/files/laid_folder.h"
 #include "common/files/move_file.h"
 #include "common/files/private_folder.h"
 #include "common/files/sqlite_files.h"
 #include "common/look/message_box.h"
 #include "common/look/wayland.h"
 #include "common/look/worker.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
@@ -77,6 +81,26 @@ bool isRefused() {
     if (!IsWayland() || QGuiApplication::focusWindow()) return false;
     RunOnWorker([=] { std::this_thread::sleep_for(longestAnswer); });
     return !QGuiApplication::clipboard()->ownsClipboard();
+}
+
+// Where the copies lie that other programs can paste. Those of another window are known by their names alone.
+LaidFolder copiesBehind(const QMimeData& data) {
+    if (const auto* own = qobject_cast<const TransferData*>(&data)) return LaidFolder(own->folder());
+    const std::vector<std::string> files = FilesOnClipboard().value_or(std::vector<std::string>());
+    return files.empty() ? LaidFolder({}) : LaidFolder::around(files.front());
+}
+
+bool holdsSecrets(const TabData& tab) {
+    return SelectionEncryption(*tab.entries, {}) != EncryptState::None || IsInSecret(tab);
+}
+
+// The user keeps these files in an encrypted archive now. Once nobody can paste the readable copies any more, they go
+// with the last window.
+void hideOnceReplaced(CKAVORODoc& document, const LaidFolder& copies, bool isReplaced) {
+    if (isReplaced) return copies.makeSecret();
+    QObject::connect(
+        QGuiApplication::clipboard(), &QClipboard::dataChanged, &document, [copies] { copies.makeSecret(); },
+        Qt::SingleShotConnection);
 }
 
 }  // namespace
@@ -131,14 +155,18 @@ bool PasteFromClipboard(CKAVORODoc& document, QWidget* owner) {
     const QMimeData* data = QGuiApplication::clipboard()->mimeData();
     if (!HoldsTransfer(data)) return false;
     Transfer transfer = ReadTransfer(*data);
+    const LaidFolder copies = copiesBehind(*data);
     TellUnreached(owner, transfer);
-    TabData& tab = document.current();
+    const std::shared_ptr<TabData> target = document.current().shared_from_this();
+    TabData& tab = *target;
     transfer.gesture = Transfer::Clipboard;
     transfer.target = {Transfer::Target::InArchive, &tab, tab.currentFolder};
     bool holdsOther = false;  // the user goes on working while a large archive is written
     QObject pasting;
     QObject::connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, &pasting, [&] { holdsOther = true; });
     const bool isDone = TakeTransfer(document, owner, transfer);
+    const bool isOnlyThere = transfer.move || IsFtpUrl(transfer.archive);  // and nowhere else on this computer
+    if (isDone && isOnlyThere && holdsSecrets(tab)) hideOnceReplaced(document, copies, holdsOther);
     if (isDone && transfer.move && !holdsOther) offerNothing();
     return isDone;
 }

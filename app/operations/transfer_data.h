@@ -54,6 +54,7 @@ public:
     TransferData(Transfer transfer, std::vector<std::string> files, std::shared_ptr<const TransferFolder> folder);
 
     const Transfer& transfer() const { return m_transfer; }
+    const std::string& folder() const { return m_folder->path; }
     void setMove(bool move) { m_transfer.move = move; }  // a drag knows it at its end
     void setFiles(std::vector<std::string> files);       // what other programs see
     // The entries are gone: from now on our windows get the files, too. Those from an encrypted archive would lie
