@@ -55,6 +55,7 @@ void ClosedCopies::leave(TabData& tab, const std::string& placeInside) {
     if (left.archive.empty() || (left.folder.empty() && std::ranges::none_of(left.items, isLeft))) return;
     NameMovedCopies(left.items, left.folder, left.archive);
     left.file = lastStateOf(tab);
+    for (const OpenedItem& item : left.items) m_elsewhere.erase(item.file);  // they have come back
     m_left.push_back(std::move(left));
 }
 
@@ -98,6 +99,10 @@ bool ClosedCopies::has(const std::string& file) const {
     return m_elsewhere.contains(file) || std::ranges::any_of(m_left, [&](const Left& left) {
                return std::ranges::find(left.items, file, &OpenedItem::file) != left.items.end();
            });
+}
+
+bool ClosedCopies::hasElsewhereFrom(const std::string& folder) const {
+    return std::ranges::any_of(m_elsewhere, [&](const std::string& file) { return IsBelow(file, folder); });
 }
 
 std::set<std::string> ClosedCopies::savedSince() const {

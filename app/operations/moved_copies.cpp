@@ -13,6 +13,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <type_traits>
 #include <utility>
@@ -26,9 +27,11 @@
 #include "app/operations/work_copies.h"
 #include "common/files/copy_origin.h"
 #include "common/files/folders.h"
+#include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/opened_folders.h"
 #include "common/files/run_folders.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/told_entries.h"
 #include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
@@ -185,8 +188,8 @@ void leaveToLaterRun(CKAVORODoc& document) {
             const auto isHere = [&](const OpenedItem& item) { return IsBelow(item.file, closed->workFolder); };
             return other != closed && std::ranges::any_of(other->openedItems, isHere);
         };
-        if (!closed->workFolder.empty() && std::ranges::none_of(all, hasCopyHere))
-            writeList(*closed, closed->workFolder + listForLaterRun());
+        if (closed->workFolder.empty() || document.closedCopies().hasElsewhereFrom(closed->workFolder)) continue;
+        if (std::ranges::none_of(all, hasCopyHere)) writeList(*closed, closed->workFolder + listForLaterRun());
     }
     for (const std::shared_ptr<TabData>& closed : all) document.leaveCopies(*closed);
 }
@@ -199,38 +202,79 @@ bool isOfArchive(const std::string& folder, const std::vector<OpenedItem>& items
     return isSameFile && LookUpAtOnce([archive] { return !IsThere(archive); }).value_or(false);
 }
 
-// Whether all that was saved there belongs to entries that are still as they were. A site is asked when it gets them.
+bool holdsOldCopies(const std::vector<OpenedItem>& items) {
+    constexpr FileTime day = 24 * 3600 * 1'000'000'000LL;
+    return std::ranges::any_of(items, [](const OpenedItem& item) {
+        return item.stamp.changeTime != NoTime && Now() - item.stamp.changeTime > day;
+    });
+}
+
+// Whether each file is the copy of an entry or lies beside one, as an exported picture. There may be very many.
+bool haveAllPlaces(const std::vector<std::filesystem::path>& files, const std::vector<OpenedItem>& items) {
+    // A program that is tried keeps its settings there, and a database must not lose its journal.
+    const bool isTried = std::ranges::find(items, OpenedItem::Beside, &OpenedItem::way) != items.end();
+    std::set<std::filesystem::path> copies, folders;
+    for (const OpenedItem& item : items) {
+        copies.insert(item.file);
+        folders.insert(std::filesystem::path(item.file).parent_path());
+    }
+    return std::ranges::all_of(files, [&](const std::filesystem::path& file) {
+        if (copies.contains(file)) return true;
+        std::filesystem::path above = file.parent_path();
+        while (!folders.contains(above) && above.has_relative_path()) above = above.parent_path();
+        return above.has_relative_path() && !isTried && !IsSqliteJournal(file.native());
+    });
+}
+
+// Whether all that was saved there belongs to entries that are still as they were, or lies beside them. A site is asked
+// when it gets them.
 bool goesIntoArchive(const std::string& folder, std::vector<OpenedItem>& items, const TabData& open) {
+    const bool isOld = holdsOldCopies(items);
+    const std::vector<OpenedItem*> edited = EditedItems(items);
+    const std::vector<std::filesystem::path> work = WorkIn(folder);
+    // What nobody needs goes a day after its archive was closed. Whoever opens that every day would otherwise keep all
+    // that he has ever opened or dragged out of it.
+    if (isOld && edited.empty() && work.empty() && ProgramsUsing(folder).empty()) return false;
     const auto hasNoEntry = [&](const OpenedItem* item) {
         return !open.isSite() && open.entries->findNamed(item->name()) == ArcEntryMap::None;
     };
-    const auto isOwn = [&](const std::string& file) {
-        return std::ranges::find(items, file, &OpenedItem::file) != items.end();
-    };
-    return std::ranges::none_of(EditedItems(items), hasNoEntry) && std::ranges::all_of(WorkIn(folder), isOwn);
+    return std::ranges::none_of(edited, hasNoEntry) && haveAllPlaces(work, items);
+}
+
+struct LeftCopies {
+    std::string folder;
+    std::vector<OpenedItem> items;
+};
+
+// What the last windows of earlier runs have left, and nobody has taken over since.
+std::vector<LeftCopies> leftByEarlierRuns() {
+    std::vector<LeftCopies> all;
+    const std::string name = listForLaterRun();
+    for (const std::filesystem::path& run : RunsIn(WorkPlace())) {
+        for (const std::string folder : FoldersIn(run)) {
+            if (!IsThere(folder + name) || IsAdopted(folder)) continue;
+            TabData left;
+            readList(left, folder + name);
+            all.push_back({folder, std::move(left.openedItems)});
+        }
+    }
+    return all;
 }
 
 // Takes over what the last window of an earlier run has left of the archive. What does not go into it any more stays
 // and is rescued. False: there is nothing.
 bool takeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
     const TabData* const open = document.findTab(archive);
-    const std::string name = listForLaterRun();
     bool hasSome = false;
-    for (const std::filesystem::path& run : open ? RunsIn(WorkPlace()) : std::vector<std::filesystem::path>()) {
-        for (const std::string folder : FoldersIn(run)) {
-            if (!IsThere(folder + name) || IsAdopted(folder)) continue;
-            TabData left;
-            readList(left, folder + name);
-            if (!isOfArchive(folder, left.openedItems, *open) || !goesIntoArchive(folder, left.openedItems, *open))
-                continue;
-            // Of several windows that open the archive now only one gets them.
-            std::error_code taken;
-            std::filesystem::rename(folder + name, folder + listName, taken);
-            if (taken) continue;
-            NameArchiveOf(folder, archive, archive);  // it may have been renamed
-            NoteClosedCopies(document, archive, folder);
-            hasSome = true;
-        }
+    for (auto& [folder, items] : open ? leftByEarlierRuns() : std::vector<LeftCopies>()) {
+        if (!isOfArchive(folder, items, *open) || !goesIntoArchive(folder, items, *open)) continue;
+        // Of several windows that open the archive now only one gets them.
+        std::error_code taken;
+        std::filesystem::rename(folder + listForLaterRun(), folder + listName, taken);
+        if (taken) continue;
+        NameArchiveOf(folder, archive, archive);  // it may have been renamed
+        NoteClosedCopies(document, archive, folder);
+        hasSome = true;
     }
     return hasSome;
 }

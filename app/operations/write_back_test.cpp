@@ -1560,6 +1560,65 @@ TEST_F(WriteBack, TheNextRunOffersWhatWasSavedAfterTheLastOneWhereTheEntryIsAsIt
     }
 }
 
+TEST_F(WriteBack, TheNextRunOffersWhatLiesBesideAnEntryUnlessItBelongsElsewhere) {
+    struct Case {
+        const char *beside, *text;  // in the archive at last
+        size_t questions;
+    };
+    // The journal of a database, and the copy of an entry that has moved to an archive of another window.
+    const Case cases[] = {{"picture", "editedpicture", 2}, {"doc-wal", "text", 0}, {"moved", "text", 0}};
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.beside);
+        const std::string archive = makeZip({{"doc", "text"}});
+        const std::string copy = [&] {
+            CKAVORODoc last{AskBeforeRelease};
+            EXPECT_TRUE(last.openArchive(archive));
+            std::string lent = lentCopy(last);
+            if (one.beside == std::string("moved"))
+                last.closedCopies().goElsewhere({{.file = fs::path(lent).replace_filename("moved")}});
+            EXPECT_TRUE(last.mayClose());
+            HandOnClosedCopies(last);
+            return lent;
+        }();
+        if (ArchivePathOf(fs::path(copy).parent_path().parent_path()).empty())
+            GTEST_SKIP() << "this disk keeps no attributes";
+        std::ofstream(copy) << "edited";
+        std::ofstream(fs::path(copy).replace_filename(one.beside)) << one.beside;
+
+        CKAVORODoc next{AskBeforeRelease};
+        ASSERT_TRUE(next.openArchive(archive));
+        FetchClosedCopies(next, archive, [] {});
+        EXPECT_EQ(CleanTempWorkFolders().size(), one.questions == 0 ? 2u : 0u) << "only what is not offered";
+        const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(next, next.current(), WriteBackWhen::Returning));
+        EXPECT_EQ(user.said.size(), one.questions);
+        EXPECT_EQ(texts(), one.text);
+        fs::remove_all(fs::path(copy).parent_path().parent_path());  // else the next archive passes for the same one
+    }
+}
+
+TEST_F(WriteBack, ALaterRunLeavesCopiesAloneThatNobodyHasUsedForADay) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    for (const bool isOld : {false, true}) {
+        CKAVORODoc last{AskBeforeRelease}, next{AskBeforeRelease};
+        ASSERT_TRUE(last.openArchive(archive));
+        const std::string copy = lentCopy(last);
+        const fs::path opened = fs::path(copy).parent_path().parent_path();
+        if (ArchivePathOf(opened).empty()) GTEST_SKIP() << "this disk keeps no attributes";
+        constexpr FileTime day = 24 * 3600 * 1'000'000'000LL;
+        ASSERT_TRUE(last.mayClose());
+        for (const auto& closed : last.closedCopies().takeAll()) {
+            if (isOld) closed->openedItems.at(0).stamp.changeTime -= 2 * day;
+            last.leaveCopies(*closed);
+        }
+        HandOnClosedCopies(last);
+        ASSERT_TRUE(next.openArchive(archive));
+        FetchClosedCopies(next, archive, [] {});
+        EXPECT_EQ(IsAdopted(opened), !isOld) << "they would never go where the archive is opened every day";
+        fs::remove_all(opened);
+    }
+}
+
 TEST_F(WriteBack, CopiesThatNoWindowComesForAreKnownToTheirOwnAgain) {
     const std::string archive = makeZip({{"doc", "text"}});
     CKAVORODoc late{AskBeforeRelease};
