@@ -13,7 +13,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <span>
 #include <type_traits>
 #include <utility>
@@ -37,6 +36,7 @@
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/worker.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 
 namespace {
@@ -412,6 +412,20 @@ void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const s
         shown->whenAtRest(offer);
     };
     for (const Instance& other : OtherInstances()) AskInstance(other, request, take);
+}
+
+std::set<std::string> ArchivesToGetEdits() {
+    std::set<std::string> archives;
+    for (auto& [folder, items] : leftByEarlierRuns()) {
+        const std::string archive = ArchivePathOf(folder);
+        const std::vector<OpenedItem*> edited = EditedItems(items);
+        if (edited.empty() || LiesInWorkFolder("opened", archive)) continue;
+        const FileStamp now = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
+        const auto isAsItWas = [&](const OpenedItem* item) { return item->archive == now; };
+        const bool isSame = now != FileStamp{} && std::ranges::all_of(edited, isAsItWas);
+        if (isSame || IsFtpUrl(archive)) archives.insert(archive);  // a site is asked when it gets them
+    }
+    return archives;
 }
 
 std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive) {

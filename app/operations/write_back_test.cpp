@@ -1537,6 +1537,10 @@ TEST_F(WriteBack, TheNextRunOffersWhatWasSavedAfterTheLastOneWhereTheEntryIsAsIt
         if (one.isRescuedFirst) {
             EXPECT_EQ(CleanTempWorkFolders().size(), 1u);
         }
+        const bool isAsItWas =
+            one.meanwhile == std::string("true") || one.meanwhile == std::string("cp a.zip shown.zip");
+        EXPECT_EQ(ArchivesToGetEdits(), isAsItWas ? std::set{archive} : std::set<std::string>())
+            << "what the user is told must be true";
 
         CKAVORODoc next{AskBeforeRelease}, other{AskBeforeRelease};
         const std::string shown = IsThere(folder / "shown.zip") ? folder / "shown.zip" : fs::path(archive);
