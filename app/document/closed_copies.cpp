@@ -125,6 +125,7 @@ std::vector<std::shared_ptr<TabData>> ClosedCopies::takeAll() {
     while (!m_left.empty()) {
         const auto tab = std::make_shared<TabData>();
         tab->path = m_left.front().archive;
+        tab->stamp = m_left.front().file;
         takeBack(*tab);
         if (!tab->workFolder.empty() || !tab->openedItems.empty()) all.push_back(tab);
     }

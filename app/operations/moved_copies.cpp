@@ -111,16 +111,19 @@ bool writeList(TabData& tab, const std::string& file) {
     std::error_code trouble;
     QByteArray bytes;
     QDataStream stream(&bytes, QIODevice::WriteOnly);
+    pass(stream, tab.stamp);
     pass(stream, tab.toldBeside);
     for (OpenedItem& item : tab.openedItems) pass(stream, item);
     return WriteFileOrFolder(file, bytes.toStdString(), trouble);
 }
 
-// Adds what the list names to the tab's.
-void readList(TabData& tab, const std::string& file) {
+// Adds what the list names to the tab's. Gives the state of the archive at that time.
+FileStamp readList(TabData& tab, const std::string& file) {
     std::error_code ignored;  // without the list everything counts as made beside the entries
     const std::string list = ReadWholeFile(file, SIZE_MAX, ignored).value_or("");
     QDataStream stream(QByteArray::fromStdString(list));
+    FileStamp archive;
+    if (!stream.atEnd()) pass(stream, archive);
     if (!stream.atEnd()) pass(stream, tab.toldBeside);
     while (!stream.atEnd()) {
         OpenedItem item;
@@ -128,6 +131,7 @@ void readList(TabData& tab, const std::string& file) {
         if (stream.status() != QDataStream::Ok) break;
         tab.openedItems.push_back(std::move(item));
     }
+    return archive;
 }
 
 // Empty: the copy's entry has not gone along. Only editors are followed, not what other programs got to keep.
@@ -194,12 +198,18 @@ void leaveToLaterRun(CKAVORODoc& document) {
     for (const std::shared_ptr<TabData>& closed : all) document.leaveCopies(*closed);
 }
 
-// Whether the folder has the copies of that archive, which may have been renamed since.
-bool isOfArchive(const std::string& folder, const std::vector<OpenedItem>& items, const TabData& open) {
-    const std::string archive = ArchivePathOf(folder);
+struct LeftCopies {
+    std::string folder;
+    FileStamp archive;  // when it was closed
+    std::vector<OpenedItem> items;
+};
+
+// Whether these are copies of that archive, which may have been renamed since.
+bool areOfArchive(const LeftCopies& left, const TabData& open) {
+    const std::string archive = ArchivePathOf(left.folder);
     if (archive == open.path) return true;
-    const bool isSameFile = open.hadFile() && std::ranges::find(items, open.stamp, &OpenedItem::archive) != items.end();
-    return isSameFile && LookUpAtOnce([archive] { return !IsThere(archive); }).value_or(false);
+    return open.hadFile() && open.stamp == left.archive &&
+           LookUpAtOnce([archive] { return !IsThere(archive); }).value_or(false);
 }
 
 bool holdsOldCopies(const std::vector<OpenedItem>& items) {
@@ -241,11 +251,6 @@ bool goesIntoArchive(const std::string& folder, std::vector<OpenedItem>& items, 
     return std::ranges::none_of(edited, hasNoEntry) && haveAllPlaces(work, items);
 }
 
-struct LeftCopies {
-    std::string folder;
-    std::vector<OpenedItem> items;
-};
-
 // What the last windows of earlier runs have left, and nobody has taken over since.
 std::vector<LeftCopies> leftByEarlierRuns() {
     std::vector<LeftCopies> all;
@@ -254,8 +259,8 @@ std::vector<LeftCopies> leftByEarlierRuns() {
         for (const std::string folder : FoldersIn(run)) {
             if (!IsThere(folder + name) || IsAdopted(folder)) continue;
             TabData left;
-            readList(left, folder + name);
-            all.push_back({folder, std::move(left.openedItems)});
+            const FileStamp archive = readList(left, folder + name);
+            all.push_back({folder, archive, std::move(left.openedItems)});
         }
     }
     return all;
@@ -266,8 +271,9 @@ std::vector<LeftCopies> leftByEarlierRuns() {
 bool takeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
     const TabData* const open = document.findTab(archive);
     bool hasSome = false;
-    for (auto& [folder, items] : open ? leftByEarlierRuns() : std::vector<LeftCopies>()) {
-        if (!isOfArchive(folder, items, *open) || !goesIntoArchive(folder, items, *open)) continue;
+    for (LeftCopies& left : open ? leftByEarlierRuns() : std::vector<LeftCopies>()) {
+        const std::string& folder = left.folder;
+        if (!areOfArchive(left, *open) || !goesIntoArchive(folder, left.items, *open)) continue;
         // Of several windows that open the archive now only one gets them.
         std::error_code taken;
         std::filesystem::rename(folder + listForLaterRun(), folder + listName, taken);
@@ -416,13 +422,11 @@ void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const s
 
 std::set<std::string> ArchivesToGetEdits() {
     std::set<std::string> archives;
-    for (auto& [folder, items] : leftByEarlierRuns()) {
-        const std::string archive = ArchivePathOf(folder);
-        const std::vector<OpenedItem*> edited = EditedItems(items);
-        if (edited.empty() || LiesInWorkFolder("opened", archive)) continue;
+    for (LeftCopies& left : leftByEarlierRuns()) {
+        const std::string archive = ArchivePathOf(left.folder);
+        if (EditedItems(left.items).empty() || LiesInWorkFolder("opened", archive)) continue;
         const FileStamp now = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
-        const auto isAsItWas = [&](const OpenedItem* item) { return item->archive == now; };
-        const bool isSame = now != FileStamp{} && std::ranges::all_of(edited, isAsItWas);
+        const bool isSame = now != FileStamp{} && now == left.archive;
         if (isSame || IsFtpUrl(archive)) archives.insert(archive);  // a site is asked when it gets them
     }
     return archives;

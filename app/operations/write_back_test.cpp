@@ -1510,11 +1510,11 @@ TEST_F(WriteBack, TheNextRunOffersWhatWasSavedAfterTheLastOneWhereTheEntryIsAsIt
     };
     const Case cases[] = {
         {"true", false, Button::Yes, "edited", 1, 0},
-        {"true", false, Button::No, "text", 1, 0},
+        {"true", false, Button::No, "first", 1, 0},
         {"true", true, Button::Yes, "edited", 1, 0},
         {"echo more > more; zip -q a.zip more", false, Button::Yes, "editedmore", 1, 0},
         {"mv a.zip shown.zip", false, Button::Yes, "edited", 1, 0},
-        {"cp a.zip shown.zip", false, Button::Yes, "text", 0, 1},
+        {"cp a.zip shown.zip", false, Button::Yes, "first", 0, 1},
         {"echo -n next > doc; zip -q a.zip doc", false, Button::Yes, "next", 0, 1},
         {"echo -n x > x; zip -q a.zip x; zip -qd a.zip doc", false, Button::Yes, "x", 0, 1},
     };
@@ -1527,6 +1527,8 @@ TEST_F(WriteBack, TheNextRunOffersWhatWasSavedAfterTheLastOneWhereTheEntryIsAsIt
             ASSERT_TRUE(last.openArchive(archive));
             copy = lentCopy(last);
             if (ArchivePathOf(last.current().workFolder).empty()) GTEST_SKIP() << "this disk keeps no attributes";
+            std::ofstream(copy) << "first";
+            const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
             ASSERT_TRUE(last.mayClose());
             HandOnClosedCopies(last);
             EXPECT_TRUE(last.closedCopies().savedSince().empty());
