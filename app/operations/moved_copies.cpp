@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "app/archiver/tab.h"
+#include "app/core/application.h"
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
 #include "app/document/document.h"
@@ -47,7 +48,8 @@ constexpr int shortTimeLimit = 1000;             // milliseconds; the user sees 
 // The same list for a later run. Another build of the program, which may know other records, looks for another name.
 std::string listForLaterRun() {
     const FileStamp program = fileStamp("/proc/self/exe");
-    return "/later-" + std::to_string(program.size) + "-" + std::to_string(program.writeTime) + ".laid";
+    return "/later-" + CKAVOROApp::version().toStdString() + "-" + std::to_string(program.size) + "-" +
+           std::to_string(program.writeTime) + ".laid";  // the files of some packages all have one time
 }
 
 // Both ends are the same build, so records travel as they lie in memory.
