@@ -55,6 +55,7 @@ void ClosedCopies::leave(TabData& tab, const std::string& placeInside) {
     if (left.archive.empty() || (left.folder.empty() && std::ranges::none_of(left.items, isLeft))) return;
     NameMovedCopies(left.items, left.folder, left.archive);
     left.file = lastStateOf(tab);
+    for (const OpenedItem& item : left.items) m_elsewhere.erase(item.file);  // they have come back
     m_left.push_back(std::move(left));
 }
 
@@ -100,6 +101,10 @@ bool ClosedCopies::has(const std::string& file) const {
            });
 }
 
+bool ClosedCopies::hasElsewhereFrom(const std::string& folder) const {
+    return std::ranges::any_of(m_elsewhere, [&](const std::string& file) { return IsBelow(file, folder); });
+}
+
 std::set<std::string> ClosedCopies::savedSince() const {
     std::set<std::string> files;
     for (const Left& left : m_left) {
@@ -120,6 +125,7 @@ std::vector<std::shared_ptr<TabData>> ClosedCopies::takeAll() {
     while (!m_left.empty()) {
         const auto tab = std::make_shared<TabData>();
         tab->path = m_left.front().archive;
+        tab->stamp = m_left.front().file;
         takeBack(*tab);
         if (!tab->workFolder.empty() || !tab->openedItems.empty()) all.push_back(tab);
     }

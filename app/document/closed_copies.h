@@ -23,6 +23,8 @@ public:
     // Whether the file is the copy of an entry of theirs. It may lie among those of another archive, where the entry
     // was.
     bool has(const std::string& file) const;
+    // Whether another window has copies that lie in this work folder.
+    bool hasElsewhereFrom(const std::string& folder) const;
     // The files that were saved there since, as "file (archive)". The next start of the program rescues them.
     std::set<std::string> savedSince() const;
     // All of it, as tabs that show their archives once more, for another window.

@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "app/archiver/tab.h"
+#include "app/core/application.h"
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
 #include "app/document/document.h"
@@ -26,14 +27,17 @@
 #include "app/operations/work_copies.h"
 #include "common/files/copy_origin.h"
 #include "common/files/folders.h"
+#include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/opened_folders.h"
 #include "common/files/run_folders.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/told_entries.h"
 #include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/worker.h"
+#include "common/text/names.h"
 #include "common/text/path_words.h"
 
 namespace {
@@ -44,7 +48,8 @@ constexpr int shortTimeLimit = 1000;             // milliseconds; the user sees 
 // The same list for a later run. Another build of the program, which may know other records, looks for another name.
 std::string listForLaterRun() {
     const FileStamp program = fileStamp("/proc/self/exe");
-    return "/later-" + std::to_string(program.size) + "-" + std::to_string(program.writeTime) + ".laid";
+    return "/later-" + CKAVOROApp::version().toStdString() + "-" + std::to_string(program.size) + "-" +
+           std::to_string(program.writeTime) + ".laid";  // the files of some packages all have one time
 }
 
 // Both ends are the same build, so records travel as they lie in memory.
@@ -108,16 +113,19 @@ bool writeList(TabData& tab, const std::string& file) {
     std::error_code trouble;
     QByteArray bytes;
     QDataStream stream(&bytes, QIODevice::WriteOnly);
+    pass(stream, tab.stamp);
     pass(stream, tab.toldBeside);
     for (OpenedItem& item : tab.openedItems) pass(stream, item);
     return WriteFileOrFolder(file, bytes.toStdString(), trouble);
 }
 
-// Adds what the list names to the tab's.
-void readList(TabData& tab, const std::string& file) {
+// Adds what the list names to the tab's. Gives the state of the archive at that time.
+FileStamp readList(TabData& tab, const std::string& file) {
     std::error_code ignored;  // without the list everything counts as made beside the entries
     const std::string list = ReadWholeFile(file, SIZE_MAX, ignored).value_or("");
     QDataStream stream(QByteArray::fromStdString(list));
+    FileStamp archive;
+    if (!stream.atEnd()) pass(stream, archive);
     if (!stream.atEnd()) pass(stream, tab.toldBeside);
     while (!stream.atEnd()) {
         OpenedItem item;
@@ -125,6 +133,7 @@ void readList(TabData& tab, const std::string& file) {
         if (stream.status() != QDataStream::Ok) break;
         tab.openedItems.push_back(std::move(item));
     }
+    return archive;
 }
 
 // Empty: the copy's entry has not gone along. Only editors are followed, not what other programs got to keep.
@@ -185,52 +194,95 @@ void leaveToLaterRun(CKAVORODoc& document) {
             const auto isHere = [&](const OpenedItem& item) { return IsBelow(item.file, closed->workFolder); };
             return other != closed && std::ranges::any_of(other->openedItems, isHere);
         };
-        if (!closed->workFolder.empty() && std::ranges::none_of(all, hasCopyHere))
-            writeList(*closed, closed->workFolder + listForLaterRun());
+        if (closed->workFolder.empty() || document.closedCopies().hasElsewhereFrom(closed->workFolder)) continue;
+        if (std::ranges::none_of(all, hasCopyHere)) writeList(*closed, closed->workFolder + listForLaterRun());
     }
     for (const std::shared_ptr<TabData>& closed : all) document.leaveCopies(*closed);
 }
 
-// Whether the folder has the copies of that archive, which may have been renamed since.
-bool isOfArchive(const std::string& folder, const std::vector<OpenedItem>& items, const TabData& open) {
-    const std::string archive = ArchivePathOf(folder);
+struct LeftCopies {
+    std::string folder;
+    FileStamp archive;  // when it was closed
+    std::vector<OpenedItem> items;
+};
+
+// Whether these are copies of that archive, which may have been renamed since.
+bool areOfArchive(const LeftCopies& left, const TabData& open) {
+    const std::string archive = ArchivePathOf(left.folder);
     if (archive == open.path) return true;
-    const bool isSameFile = open.hadFile() && std::ranges::find(items, open.stamp, &OpenedItem::archive) != items.end();
-    return isSameFile && LookUpAtOnce([archive] { return !IsThere(archive); }).value_or(false);
+    return open.hadFile() && open.stamp == left.archive &&
+           LookUpAtOnce([archive] { return !IsThere(archive); }).value_or(false);
 }
 
-// Whether all that was saved there belongs to entries that are still as they were. A site is asked when it gets them.
+bool holdsOldCopies(const std::vector<OpenedItem>& items) {
+    constexpr FileTime day = 24 * 3600 * 1'000'000'000LL;
+    return std::ranges::any_of(items, [](const OpenedItem& item) {
+        return item.stamp.changeTime != NoTime && Now() - item.stamp.changeTime > day;
+    });
+}
+
+// Whether each file is the copy of an entry or lies beside one, as an exported picture. There may be very many.
+bool haveAllPlaces(const std::vector<std::filesystem::path>& files, const std::vector<OpenedItem>& items) {
+    // A program that is tried keeps its settings there, and a database must not lose its journal.
+    const bool isTried = std::ranges::find(items, OpenedItem::Beside, &OpenedItem::way) != items.end();
+    std::set<std::filesystem::path> copies, folders;
+    for (const OpenedItem& item : items) {
+        copies.insert(item.file);
+        folders.insert(std::filesystem::path(item.file).parent_path());
+    }
+    return std::ranges::all_of(files, [&](const std::filesystem::path& file) {
+        if (copies.contains(file)) return true;
+        std::filesystem::path above = file.parent_path();
+        while (!folders.contains(above) && above.has_relative_path()) above = above.parent_path();
+        return above.has_relative_path() && !isTried && !IsSqliteJournal(file.native());
+    });
+}
+
+// Whether all that was saved there belongs to entries that are still as they were, or lies beside them. A site is asked
+// when it gets them.
 bool goesIntoArchive(const std::string& folder, std::vector<OpenedItem>& items, const TabData& open) {
+    const bool isOld = holdsOldCopies(items);
+    const std::vector<OpenedItem*> edited = EditedItems(items);
+    const std::vector<std::filesystem::path> work = WorkIn(folder);
+    // What nobody needs goes a day after its archive was closed. Whoever opens that every day would otherwise keep all
+    // that he has ever opened or dragged out of it.
+    if (isOld && edited.empty() && work.empty() && ProgramsUsing(folder).empty()) return false;
     const auto hasNoEntry = [&](const OpenedItem* item) {
         return !open.isSite() && open.entries->findNamed(item->name()) == ArcEntryMap::None;
     };
-    const auto isOwn = [&](const std::string& file) {
-        return std::ranges::find(items, file, &OpenedItem::file) != items.end();
-    };
-    return std::ranges::none_of(EditedItems(items), hasNoEntry) && std::ranges::all_of(WorkIn(folder), isOwn);
+    return std::ranges::none_of(edited, hasNoEntry) && haveAllPlaces(work, items);
+}
+
+// What the last windows of earlier runs have left, and nobody has taken over since.
+std::vector<LeftCopies> leftByEarlierRuns() {
+    std::vector<LeftCopies> all;
+    const std::string name = listForLaterRun();
+    for (const std::filesystem::path& run : RunsIn(WorkPlace())) {
+        for (const std::string folder : FoldersIn(run)) {
+            if (!IsThere(folder + name) || IsAdopted(folder)) continue;
+            TabData left;
+            const FileStamp archive = readList(left, folder + name);
+            all.push_back({folder, archive, std::move(left.openedItems)});
+        }
+    }
+    return all;
 }
 
 // Takes over what the last window of an earlier run has left of the archive. What does not go into it any more stays
 // and is rescued. False: there is nothing.
 bool takeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
     const TabData* const open = document.findTab(archive);
-    const std::string name = listForLaterRun();
     bool hasSome = false;
-    for (const std::filesystem::path& run : open ? RunsIn(WorkPlace()) : std::vector<std::filesystem::path>()) {
-        for (const std::string folder : FoldersIn(run)) {
-            if (!IsThere(folder + name) || IsAdopted(folder)) continue;
-            TabData left;
-            readList(left, folder + name);
-            if (!isOfArchive(folder, left.openedItems, *open) || !goesIntoArchive(folder, left.openedItems, *open))
-                continue;
-            // Of several windows that open the archive now only one gets them.
-            std::error_code taken;
-            std::filesystem::rename(folder + name, folder + listName, taken);
-            if (taken) continue;
-            NameArchiveOf(folder, archive, archive);  // it may have been renamed
-            NoteClosedCopies(document, archive, folder);
-            hasSome = true;
-        }
+    for (LeftCopies& left : open ? leftByEarlierRuns() : std::vector<LeftCopies>()) {
+        const std::string& folder = left.folder;
+        if (!areOfArchive(left, *open) || !goesIntoArchive(folder, left.items, *open)) continue;
+        // Of several windows that open the archive now only one gets them.
+        std::error_code taken;
+        std::filesystem::rename(folder + listForLaterRun(), folder + listName, taken);
+        if (taken) continue;
+        NameArchiveOf(folder, archive, archive);  // it may have been renamed
+        NoteClosedCopies(document, archive, folder);
+        hasSome = true;
     }
     return hasSome;
 }
@@ -368,6 +420,18 @@ void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const s
         shown->whenAtRest(offer);
     };
     for (const Instance& other : OtherInstances()) AskInstance(other, request, take);
+}
+
+std::set<std::string> ArchivesToGetEdits() {
+    std::set<std::string> archives;
+    for (LeftCopies& left : leftByEarlierRuns()) {
+        const std::string archive = ArchivePathOf(left.folder);
+        if (EditedItems(left.items).empty() || LiesInWorkFolder("opened", archive)) continue;
+        const FileStamp now = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
+        const bool isSame = now != FileStamp{} && now == left.archive;
+        if (isSame || IsFtpUrl(archive)) archives.insert(archive);  // a site is asked when it gets them
+    }
+    return archives;
 }
 
 std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive) {

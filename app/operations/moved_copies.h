@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -50,5 +51,8 @@ void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const st
 // earlier run. `offer` follows when they have come. Where an earlier run's archive has changed so that an edit would
 // not find its entry, all of them stay to be rescued.
 void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const std::function<void()>& offer);
-// The other side of it: their folder, or nothing.
+// Archives that an earlier run has closed and nobody has changed since, while editors have saved entries of theirs. Who
+// opens one is asked about that.
+std::set<std::string> ArchivesToGetEdits();
+// The other side of FetchClosedCopies: their folder, or nothing.
 std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive);

@@ -1510,11 +1510,11 @@ TEST_F(WriteBack, TheNextRunOffersWhatWasSavedAfterTheLastOneWhereTheEntryIsAsIt
     };
     const Case cases[] = {
         {"true", false, Button::Yes, "edited", 1, 0},
-        {"true", false, Button::No, "text", 1, 0},
+        {"true", false, Button::No, "first", 1, 0},
         {"true", true, Button::Yes, "edited", 1, 0},
         {"echo more > more; zip -q a.zip more", false, Button::Yes, "editedmore", 1, 0},
         {"mv a.zip shown.zip", false, Button::Yes, "edited", 1, 0},
-        {"cp a.zip shown.zip", false, Button::Yes, "text", 0, 1},
+        {"cp a.zip shown.zip", false, Button::Yes, "first", 0, 1},
         {"echo -n next > doc; zip -q a.zip doc", false, Button::Yes, "next", 0, 1},
         {"echo -n x > x; zip -q a.zip x; zip -qd a.zip doc", false, Button::Yes, "x", 0, 1},
     };
@@ -1527,6 +1527,8 @@ TEST_F(WriteBack, TheNextRunOffersWhatWasSavedAfterTheLastOneWhereTheEntryIsAsIt
             ASSERT_TRUE(last.openArchive(archive));
             copy = lentCopy(last);
             if (ArchivePathOf(last.current().workFolder).empty()) GTEST_SKIP() << "this disk keeps no attributes";
+            std::ofstream(copy) << "first";
+            const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
             ASSERT_TRUE(last.mayClose());
             HandOnClosedCopies(last);
             EXPECT_TRUE(last.closedCopies().savedSince().empty());
@@ -1537,6 +1539,10 @@ TEST_F(WriteBack, TheNextRunOffersWhatWasSavedAfterTheLastOneWhereTheEntryIsAsIt
         if (one.isRescuedFirst) {
             EXPECT_EQ(CleanTempWorkFolders().size(), 1u);
         }
+        const bool isAsItWas =
+            one.meanwhile == std::string("true") || one.meanwhile == std::string("cp a.zip shown.zip");
+        EXPECT_EQ(ArchivesToGetEdits(), isAsItWas ? std::set{archive} : std::set<std::string>())
+            << "what the user is told must be true";
 
         CKAVORODoc next{AskBeforeRelease}, other{AskBeforeRelease};
         const std::string shown = IsThere(folder / "shown.zip") ? folder / "shown.zip" : fs::path(archive);
@@ -1557,6 +1563,65 @@ TEST_F(WriteBack, TheNextRunOffersWhatWasSavedAfterTheLastOneWhereTheEntryIsAsIt
         EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>());
         if (shown != archive) fs::rename(shown, archive);
         EXPECT_EQ(texts(), one.text);
+    }
+}
+
+TEST_F(WriteBack, TheNextRunOffersWhatLiesBesideAnEntryUnlessItBelongsElsewhere) {
+    struct Case {
+        const char *beside, *text;  // in the archive at last
+        size_t questions;
+    };
+    // The journal of a database, and the copy of an entry that has moved to an archive of another window.
+    const Case cases[] = {{"picture", "editedpicture", 2}, {"doc-wal", "text", 0}, {"moved", "text", 0}};
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.beside);
+        const std::string archive = makeZip({{"doc", "text"}});
+        const std::string copy = [&] {
+            CKAVORODoc last{AskBeforeRelease};
+            EXPECT_TRUE(last.openArchive(archive));
+            std::string lent = lentCopy(last);
+            if (one.beside == std::string("moved"))
+                last.closedCopies().goElsewhere({{.file = fs::path(lent).replace_filename("moved")}});
+            EXPECT_TRUE(last.mayClose());
+            HandOnClosedCopies(last);
+            return lent;
+        }();
+        if (ArchivePathOf(fs::path(copy).parent_path().parent_path()).empty())
+            GTEST_SKIP() << "this disk keeps no attributes";
+        std::ofstream(copy) << "edited";
+        std::ofstream(fs::path(copy).replace_filename(one.beside)) << one.beside;
+
+        CKAVORODoc next{AskBeforeRelease};
+        ASSERT_TRUE(next.openArchive(archive));
+        FetchClosedCopies(next, archive, [] {});
+        EXPECT_EQ(CleanTempWorkFolders().size(), one.questions == 0 ? 2u : 0u) << "only what is not offered";
+        const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(next, next.current(), WriteBackWhen::Returning));
+        EXPECT_EQ(user.said.size(), one.questions);
+        EXPECT_EQ(texts(), one.text);
+        fs::remove_all(fs::path(copy).parent_path().parent_path());  // else the next archive passes for the same one
+    }
+}
+
+TEST_F(WriteBack, ALaterRunLeavesCopiesAloneThatNobodyHasUsedForADay) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    for (const bool isOld : {false, true}) {
+        CKAVORODoc last{AskBeforeRelease}, next{AskBeforeRelease};
+        ASSERT_TRUE(last.openArchive(archive));
+        const std::string copy = lentCopy(last);
+        const fs::path opened = fs::path(copy).parent_path().parent_path();
+        if (ArchivePathOf(opened).empty()) GTEST_SKIP() << "this disk keeps no attributes";
+        constexpr FileTime day = 24 * 3600 * 1'000'000'000LL;
+        ASSERT_TRUE(last.mayClose());
+        for (const auto& closed : last.closedCopies().takeAll()) {
+            if (isOld) closed->openedItems.at(0).stamp.changeTime -= 2 * day;
+            last.leaveCopies(*closed);
+        }
+        HandOnClosedCopies(last);
+        ASSERT_TRUE(next.openArchive(archive));
+        FetchClosedCopies(next, archive, [] {});
+        EXPECT_EQ(IsAdopted(opened), !isOld) << "they would never go where the archive is opened every day";
+        fs::remove_all(opened);
     }
 }
 

@@ -33,6 +33,7 @@
 #include "app/frame/change_commands.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/update_commands.h"
+#include "app/operations/moved_copies.h"
 #include "app/operations/rescued_work.h"
 #include "app/operations/secret_copies.h"
 #include "app/operations/transfer_data.h"
@@ -101,6 +102,10 @@ void tellRescued(const std::vector<std::filesystem::path>& files) {
     }
     if (std::ranges::any_of(files, WasEncrypted))
         names += "\n\n暗号化された書庫から取り出したファイルは、暗号化されないまま置かれています。";
+    const std::set<std::string> archives = ArchivesToGetEdits();
+    if (!archives.empty())
+        names +=
+            "\n\n次の書庫を開くと、編集したファイルを書庫に保存するかどうかを確認します。\n" + firstNames(archives);
     // File managers hide that folder, so its name alone helps few.
     const int answer = AppMessageBox(
         "前回の終了時に保存されていなかったか、その後に編集されたファイルがあります。"
@@ -293,8 +298,10 @@ int Program::runWindow(const StartWishes& wishes) {
         const auto rescueLate = [this, &window] {
             rescueLeftWork(window, {.clipboard = std::nullopt, .stop = &m_stopsCleaning, .onlyEnded = true});
         };
-        connect(qApp, &QGuiApplication::applicationStateChanged, &window, [&window, rescueLate](auto state) {
-            if (state == Qt::ApplicationActive) QTimer::singleShot(untilArchivesHaveCopies, &window, rescueLate);
+        // The archive that brought him back may first ask for its password.
+        const auto whenOpen = [&window, rescueLate] { window.document().whenAtRest(rescueLate); };
+        connect(qApp, &QGuiApplication::applicationStateChanged, &window, [&window, whenOpen](auto state) {
+            if (state == Qt::ApplicationActive) QTimer::singleShot(untilArchivesHaveCopies, &window, whenOpen);
         });
     };
     // What was saved since one of the archives was closed is offered for it, and needs no rescue. Decrypted copies that

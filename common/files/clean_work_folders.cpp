@@ -148,7 +148,9 @@ std::vector<fs::path> SecretFolders(Runs runs) {
         Descriptor lock;
         if (!IsRunOver(run, lock) && (runs == Runs::Dead || !IsOwnRun(run))) continue;
         for (const fs::path& folder : FoldersIn(run)) {
-            if (!HoldsLaidFolders(folder) || IsAdopted(folder)) continue;
+            if (!HoldsLaidFolders(folder)) continue;
+            // What this program has taken over from an earlier run ends with it, too.
+            if (runs == Runs::Dead ? IsAdopted(folder) : IsAdoptedByOthers(folder)) continue;
             std::ranges::copy_if(FoldersIn(folder), std::back_inserter(secret),
                                  [](const fs::path& one) { return LaidFolder(one).isSecret(); });
         }

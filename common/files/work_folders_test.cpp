@@ -439,6 +439,15 @@ TEST(WorkFolders, SecretsOfDeadRunsAreFound) {
     ASSERT_EQ(SecretFolders(Runs::Dead).size(), 1u);
     EXPECT_EQ(SecretFolders(Runs::Dead).front().filename(), "secret");
     EXPECT_EQ(SecretFolders(Runs::DeadAndOwn).size(), 2u);
+    LaidFolder(SecretFolders(Runs::Dead).front()).lend();
+    const fs::path left = SecretFolders(Runs::Dead).front().parent_path();
+    Descriptor held = LeaveOpenedFolder(left);
+    EXPECT_EQ(SecretFolders(Runs::DeadAndOwn).size(), 1u) << "another window goes on with it";
+    ASSERT_TRUE(AdoptOpenedFolder(left));
+    EXPECT_TRUE(SecretFolders(Runs::Dead).empty());
+    EXPECT_EQ(SecretFolders(Runs::DeadAndOwn).size(), 2u) << "what this run has taken over ends with it";
+    held.reset();
+    CloseOpenedFolder(left);
     RemoveOwnWorkFolders();
 
     const fs::path secret = SecretFolders(Runs::Dead).front();
