@@ -366,6 +366,33 @@ TEST_F(Transfers, CutEntriesMoveOnceWhenPasted) {
     EXPECT_FALSE(window.commands().action(Cmd::PasteFiles)->isEnabled());
 }
 
+TEST_F(Transfers, WhatMacsKeepBesideAFileMovesWithIt) {
+    write("in/__MACOSX/._readme", "fork");
+    write("in/__MACOSX/docs/._a.txt", "fork of a");
+    const std::vector<std::string> files = {folder / "in/docs", folder / "in/readme", folder / "in/__MACOSX"};
+    for (const ArchiveTypeCode type : {ArchiveTypeCode::Zip, ArchiveTypeCode::SevenZip}) {
+        ArcOperation operation;
+        const std::string name = type == ArchiveTypeCode::Zip ? "zip" : "7z";
+        ArcFile source{.path = folder / ("mac." + name), .type = type}, target{.path = make("two." + name, type)};
+        ASSERT_TRUE(StoreFiles(source, files, {}, operation).done());
+        window.openArchives({source.path});
+        settle();
+        window.list().selectPaths({"docs", "readme"});
+        trigger(Cmd::CutEntries);
+        window.openArchives({target.path});
+        settle();
+        window.openFolder(entry("other"));
+        trigger(Cmd::PasteFiles);
+        std::shared_ptr<ArcEntryMap> all;
+        ASSERT_EQ(GetArc().ReadArchiveList(target, operation, all, {"--all"}), ArcDone);
+        for (const auto& [path, size] : {std::pair("__MACOSX/other/._readme", 4), {"__MACOSX/other/docs/._a.txt", 9}}) {
+            ASSERT_NE(all->find(path), ArcEntryMap::None) << name << ": " << path;
+            EXPECT_EQ((*all)[all->find(path)].size, size);
+        }
+        EXPECT_FALSE(has("__MACOSX")) << "nobody wants to see it";
+    }
+}
+
 TEST_F(Transfers, WhatWasCutMovesInTheFileThatItsTabShowsByThen) {
     window.list().selectPaths({"readme"});
     trigger(Cmd::CutEntries);

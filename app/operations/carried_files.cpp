@@ -183,19 +183,23 @@ bool CarriedFiles::renameFolders() {
 }
 
 // A folder's entries are known by their paths: two of one name have stopped the extraction.
-std::vector<ArcName> CarriedFiles::arrivedEntries(const std::unordered_set<std::string>& whole) const {
-    std::vector<ArcName> arrived;
+CarriedFiles::Arrived CarriedFiles::arrivedEntries(const std::unordered_set<std::string>& whole) const {
+    Arrived arrived;
+    const auto add = [&](ArcName entry, const std::string& file) {
+        arrived.entries.push_back(std::move(entry));
+        arrived.files.push_back(file);
+    };
     const DiskRules rules = DiskRulesOf(m_stage.path);
     for (size_t at = 0; at < m_files.size(); ++at) {
         const std::string &top = m_files[at], &topEntry = m_names[at].path;
         if (isFromSite()) {  // only the server knows what lies in a folder
-            if (whole.contains(top)) arrived.push_back(m_names[at]);
+            if (whole.contains(top)) add(m_names[at], top);
             continue;
         }
         for (ArcName& entry : EachEntryOf(m_entries, {m_names[at]})) {
             const std::string below = entry.path.substr(std::min(topEntry.size(), entry.path.size()));
             const std::string file = below.empty() ? top : PathIn(top, SanitizeExtractPath(below, rules).value_or(""));
-            if (isAmong(whole, top, file)) arrived.push_back(std::move(entry));
+            if (isAmong(whole, top, file)) add(std::move(entry), file);
         }
     }
     return arrived;

@@ -16,6 +16,11 @@ struct Transfer;
 // Entries of an archive on their way into another one, or as copies into the same one: as files in between.
 class CarriedFiles {
 public:
+    struct Arrived {
+        std::vector<ArcName> entries;
+        std::vector<std::string> files;  // one for each entry
+    };
+
     // `entries` lists the source as it is.
     CarriedFiles(const Transfer& transfer, const ArcFile& source, const ArcEntryMap& entries,
                  RunningOperation& running);
@@ -32,7 +37,7 @@ public:
 
     // Exactly those that were copied, when these files are `whole` in the target: also those of a folder of which
     // something stays. The user knows what does.
-    std::vector<ArcName> arrivedEntries(const std::unordered_set<std::string>& whole) const;
+    Arrived arrivedEntries(const std::unordered_set<std::string>& whole) const;
     // Whether a file may still be arriving on the site that it came from, so that it is not all here.
     bool mayBeArriving() const;
 

@@ -13,6 +13,7 @@
 #include "app/operations/batch.h"
 #include "app/operations/carried_files.h"
 #include "app/operations/convert_archive.h"
+#include "app/operations/mac_companions.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/named_question.h"
@@ -191,8 +192,13 @@ private:
         const auto found = FindStoredSources(m_target, m_carried.files(), stored, m_transfer.target.folder, m_running);
         const std::unordered_set<std::string> whole(found.begin(), found.end());
         ArcCommand command = GetArc().MakeCommand(OperationKind::Delete, m_source);
-        command.names = RunOnWorker([&] { return m_carried.arrivedEntries(whole); });
-        if (command.names.empty()) return;
+        CarriedFiles::Arrived arrived = RunOnWorker([&] { return m_carried.arrivedEntries(whole); });
+        if (arrived.entries.empty()) return;
+        if (!CarryMacCompanions(m_source, arrived, m_target, m_transfer.target.folder, stored, m_running)) {
+            if (!m_running.cancel) TellThatOriginalsStay();
+            return;
+        }
+        command.names = std::move(arrived.entries);
         if (isSite()) {
             waitForArrivals();
             command.baseFolder = m_carried.baseFolder();

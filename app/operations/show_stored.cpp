@@ -17,25 +17,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Where each of the files is in the archive. An entry that had a file's name already may have given it another one.
-std::vector<std::string> placesOf(const std::vector<std::string>& files, const StoredFiles& stored,
-                                  const std::string& folder) {
-    std::unordered_map<std::string, std::string> others;
-    for (const ArcRenamed& one : stored.sources.renamed)
-        others.emplace(fs::path(one.source).lexically_normal(), one.path);
-    const std::string& base = stored.sources.baseFolder;
-    std::vector<std::string> places;
-    places.reserve(files.size());
-    for (const std::string& file : files) {
-        const fs::path path = fs::path(file).lexically_normal();
-        const auto other = others.find(path);
-        const fs::path source = path.has_filename() ? path : path.parent_path();
-        const fs::path name = IsBelow(source, base) ? source.lexically_relative(base) : source.filename();
-        places.push_back(other != others.end() ? other->second : PathIn(folder, name));
-    }
-    return places;
-}
-
 // An entry that may have kept its place is not what arrived: the next key may be Delete. Nor is one of the same name as
 // a file that came with the folders around it. `before`: the folder's archive as it was.
 std::vector<ArcName> namesOfArrived(const std::vector<std::string>& places, const StoredFiles& stored,
@@ -53,11 +34,32 @@ std::vector<ArcName> namesOfArrived(const std::vector<std::string>& places, cons
 // The failures name only what could not be stored, and the rest has been copied.
 void tellWhatStays(const Transfer& transfer, const StoredFiles& stored) {
     TellStayedOut(nullptr, stored);
-    if (transfer.move && stored.result.code == ArcSomeFailed && stored.result.files > 0)
-        AppMessageBox("格納できなかった項目があるため、元の項目は一つも削除していません。", Box::Information);
+    if (transfer.move && stored.result.code == ArcSomeFailed && stored.result.files > 0) TellThatOriginalsStay();
 }
 
 }  // namespace
+
+std::vector<std::string> PlacesOf(const std::vector<std::string>& files, const StoredFiles& stored,
+                                  const std::string& folder) {
+    std::unordered_map<std::string, std::string> others;
+    for (const ArcRenamed& one : stored.sources.renamed)
+        others.emplace(fs::path(one.source).lexically_normal(), one.path);
+    const std::string& base = stored.sources.baseFolder;
+    std::vector<std::string> places;
+    places.reserve(files.size());
+    for (const std::string& file : files) {
+        const fs::path path = fs::path(file).lexically_normal();
+        const auto other = others.find(path);
+        const fs::path source = path.has_filename() ? path : path.parent_path();
+        const fs::path name = IsBelow(source, base) ? source.lexically_relative(base) : source.filename();
+        places.push_back(other != others.end() ? other->second : PathIn(folder, name));
+    }
+    return places;
+}
+
+void TellThatOriginalsStay() {
+    AppMessageBox("格納できなかった項目があるため、元の項目は一つも削除していません。", Box::Information);
+}
 
 std::vector<std::string> ShowStored(const Transfer& transfer, const std::vector<std::string>& files,
                                     const StoredFiles& stored, const ArcEntryMap& before,
@@ -67,7 +69,7 @@ std::vector<std::string> ShowStored(const Transfer& transfer, const std::vector<
     const std::string& folder = transfer.target.folder;
     std::vector<std::string> places;
     const std::vector<ArcName> arrived = RunOnWorker([&] {
-        places = placesOf(files, stored, folder);
+        places = PlacesOf(files, stored, folder);
         return namesOfArrived(places, stored, folder, before);
     });
     SelectArrived(*transfer.target.tab, folder, arrived, selectionStays);

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "common/archives/mac_companion.h"
 #include "common/text/path_words.h"
 
 // Lists show an entry under its tidy path, and commands name it so: "./docs//a.txt" is "docs/a.txt".
@@ -17,11 +18,6 @@ inline bool IsTidyPath(std::string_view path) {
 // What macOS adds to an archive for itself: its folders' views, and what its file system keeps beside a file's data.
 inline bool IsMacCompanion(std::string_view path) {
     return path == "__MACOSX" || path.starts_with("__MACOSX/") || path.ends_with(".DS_Store");
-}
-
-// Where the latter stands for the file or folder with this path.
-inline std::string PathBesideMacFile(std::string_view path) {
-    return "__MACOSX/" + std::string(UpToLastPart(path)) + "._" + std::string(LastPart(path));
 }
 
 // Some programs put the latter beside "name" as "._name". Anybody may call a file so: its data or neighbours tell.
