@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -53,7 +54,8 @@ std::error_code copyAll(EngineRun& run, int file, int copy) {
 
 std::error_code fetch(EngineRun& run, int file) {
     std::error_code reason;
-    const Descriptor copy = CopyOfSource(run, file, reason);
+    const Descriptor copy = makeCopyFile(reason);
+    if (!reason) reason = copyAll(run, file, copy.get());
     return reason || dup3(copy.get(), file, O_CLOEXEC) >= 0 ? reason : lastError();
 }
 
@@ -61,7 +63,14 @@ std::error_code fetch(EngineRun& run, int file) {
 
 Descriptor CopyOfSource(EngineRun& run, int file, std::error_code& reason) {
     Descriptor copy = makeCopyFile(reason);
-    if (!reason) reason = copyAll(run, file, copy.get());
+    if (reason) return copy;
+    struct stat status {};
+    struct statvfs disk {};
+    const bool isKnown = fstat(file, &status) == 0 && fstatvfs(copy.get(), &disk) == 0;
+    const uint64_t room = uint64_t{disk.f_bavail} * disk.f_frsize / 2;  // others write there, too
+    reason = isKnown && static_cast<uint64_t>(status.st_size) <= room
+                 ? copyAll(run, file, copy.get())
+                 : std::make_error_code(std::errc::no_space_on_device);
     return copy;
 }
 

@@ -129,8 +129,7 @@ private:
     Descriptor open(uint32_t index, const NewItem& item, std::error_code& reason) {
         {
             const std::lock_guard hold(m_turn);
-            const auto kept = m_kept.find(index);
-            if (kept != m_kept.end()) return std::move(kept->second);
+            if (auto kept = m_kept.extract(index)) return std::move(kept.mapped());
         }
         return OpenFoundFile(item.source, item.followed, reason);
     }
@@ -140,7 +139,7 @@ private:
     void keepJournals(const std::string& database) {
         for (const std::string_view ending : SqliteChangesEndings) {
             const auto journal = m_journals.find(std::string(database).append(ending));
-            if (journal == m_journals.end()) continue;
+            if (journal == m_journals.end() || !mayKeepMore()) continue;
             const NewItem& item = m_plan.fresh[m_plan.items[journal->second].fresh];
             std::error_code reason;  // then it is read in its turn, which tells why it cannot be
             const Descriptor file = OpenFoundFile(item.source, item.followed, reason);
@@ -148,6 +147,12 @@ private:
             const std::lock_guard hold(m_turn);
             if (!reason) m_kept[journal->second] = std::move(copy);
         }
+    }
+
+    bool mayKeepMore() {
+        constexpr size_t mostOpen = 500;  // of the 1024 that a program usually may have
+        const std::lock_guard hold(m_turn);
+        return m_kept.size() < mostOpen;
     }
 
     // The archive is complete. Empty files and folders have no stream, so nothing was told of them before.
