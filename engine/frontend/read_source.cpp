@@ -15,6 +15,7 @@
 #include "common/base/last_error.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/work_folders.h"
 #include "engine/codecs/file_part.h"
 
@@ -60,6 +61,17 @@ std::error_code fetch(EngineRun& run, int file) {
 }
 
 }  // namespace
+
+bool IsHalfWritten(const EngineRun& run, int file) {
+    struct stat database {};
+    struct statx journal {};
+    if (!IsSqliteDatabase(file) || fstat(file, &database) != 0) return false;
+    std::error_code unknown;
+    const std::filesystem::path path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), unknown);
+    if (statx(AT_FDCWD, (path.native() + "-journal").c_str(), 0, STATX_BTIME, &journal) != 0) return false;
+    const FileTime begun = BirthTimeOf(journal);
+    return begun != NoTime && begun >= run.started() && WriteTimeOf(database) > begun;
+}
 
 Descriptor CopyOfSource(EngineRun& run, int file, std::error_code& reason) {
     Descriptor copy = makeCopyFile(reason);

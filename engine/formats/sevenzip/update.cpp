@@ -78,14 +78,18 @@ public:
                 // What Windows has encrypted on its disks opens, and only then refuses to be read.
                 char first = 0;
                 if (file && ReadSource(m_run, file.get(), 0, &first, 1) < 0) reason = lastError();
-                const bool isDatabase = !m_journals.empty() && file && IsSqliteDatabase(file.get());
+                const int database = file && IsSqliteDatabase(file.get()) ? file.get() : -1;
                 const auto reader = reason ? Ref<FileReader>() : FileReader::of(std::move(file), reason);
                 if (reason) {
                     m_left.insert(index);
                     return Left;
                 }
                 reader->noteIn(m_sources[index], begun);
-                if (isDatabase) reader->atEnd([this, &item] { keepJournals(item.source); });
+                const auto end = [this, &item, index, database] {
+                    m_sources[index].isChanged |= IsHalfWritten(m_run, database);
+                    keepJournals(item.source);
+                };
+                if (database >= 0) reader->atEnd(end);
                 source = Ref<SequentialInStream>(reader.get());
             }
             *stream = source.release();
