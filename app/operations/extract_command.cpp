@@ -119,13 +119,6 @@ std::string folderToShow(const ArcFile& archive, const ArcEntryMap* entries, con
     return std::filesystem::is_directory(std::filesystem::symlink_status(own, ignored)) ? own : folder;
 }
 
-// What a disk would note for a file that changes now. The exact clock is some milliseconds ahead of that.
-FileTime changeTimeNow() {
-    timespec now{};
-    clock_gettime(CLOCK_REALTIME_COARSE, &now);
-    return FromUnixTime(now.tv_sec, now.tv_nsec);
-}
-
 // The volumes of a set stay together: when one cannot go, those that have gone come back. What they had replaced would
 // then be missing in an older set there, so one answer holds for all of them.
 FileJobResult moveSet(QWidget* owner, const std::vector<std::string>& files, const std::string& folder) {
@@ -203,7 +196,7 @@ ExtractOutcome ExtractByPlan(QWidget* owner, const ArcFile& archive, const ArcEn
     command.baseFolder = what.baseFolder;
     command.outputFolder = outcome.folder;
     const FileStamp before = RunOnWorker([&] { return fileStamp(archive.path); }, &operation.cancel);
-    const FileTime began = changeTimeNow();
+    const FileTime began = ChangeTimeNow();
     const ArcResult result = GetArc().Command(command, operation);
     if (operation.receivesSince == NoTime) operation.receivesSince = began;
     outcome.done = result.code == ArcDone;

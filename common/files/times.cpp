@@ -63,6 +63,12 @@ FileTime Now() {
         .count();
 }
 
+FileTime ChangeTimeNow() {
+    timespec now{};
+    clock_gettime(CLOCK_REALTIME_COARSE, &now);
+    return FromUnixTime(now.tv_sec, now.tv_nsec);
+}
+
 FileTime FromUnixTime(int64_t seconds, int64_t nanoseconds) {
     int64_t time = 0;
     if (!__builtin_mul_overflow(seconds, second, &time) && !__builtin_add_overflow(time, nanoseconds, &time) &&

@@ -14,6 +14,7 @@ using FileTime = int64_t;
 constexpr FileTime NoTime = INT64_MIN;
 
 FileTime Now();
+FileTime ChangeTimeNow();  // what a disk would note for a file that changes now: Now() is some milliseconds ahead of it
 FileTime FromUnixTime(int64_t seconds, int64_t nanoseconds = 0);
 timespec ToTimespec(FileTime time);  // NoTime: left as it is (UTIME_OMIT)
 FileTime WriteTimeOf(const struct stat& status);

@@ -80,7 +80,7 @@ public:
         m_plan.fresh.resize(m_taken);
         std::erase_if(m_plan.items,
                       [](const ChangePlan::Item& item) { return item.old == None && item.fresh == None; });
-        putJournalsBehindDatabases();
+        placeJournals();
         return std::move(m_plan);
     }
 
@@ -356,21 +356,31 @@ private:
     }
 
     // A database and its last changes fit each other only when they are read one right after the other. Where the
-    // archive has the database already, all other new files would come between them.
-    void putJournalsBehindDatabases() {
+    // archive has the database already, all other new files would come between them. Where that is not read again, its
+    // changes come before all others: SQLite may put them into it soon, and begin their file anew.
+    void placeJournals() {
         const auto sourceOf = [&](const ChangePlan::Item& item) {
             return item.fresh == None ? std::string_view() : std::string_view(m_plan.fresh[item.fresh].source);
         };
         if (std::ranges::none_of(m_plan.items, IsSqliteJournal, sourceOf)) return;
         std::unordered_map<std::string_view, size_t> places;
-        for (size_t at = 0; at < m_plan.items.size(); ++at) places[sourceOf(m_plan.items[at])] = at;
-        std::multimap<std::pair<size_t, bool>, ChangePlan::Item> inOrder;
+        size_t first = m_plan.items.size();  // of those that are read
+        for (size_t at = m_plan.items.size(); at-- > 0;) {
+            if (m_plan.items[at].fresh == None) continue;
+            places[sourceOf(m_plan.items[at])] = first = at;
+        }
+        enum Order { Before, Own, Behind };
+        std::multimap<std::pair<size_t, Order>, ChangePlan::Item> inOrder;
         for (size_t at = 0; at < m_plan.items.size(); ++at) {
             const std::string_view source = sourceOf(m_plan.items[at]);
-            const auto database =
-                IsSqliteJournal(source) ? places.find(source.substr(0, source.rfind('-'))) : places.end();
-            const bool follows = database != places.end();
-            inOrder.emplace(std::pair(follows ? database->second : at, follows), m_plan.items[at]);
+            const bool isJournal = IsSqliteJournal(source);
+            const auto database = isJournal ? places.find(source.substr(0, source.rfind('-'))) : places.end();
+            std::pair place(at, Own);
+            if (database != places.end())
+                place = {database->second, Behind};
+            else if (isJournal && !DatabaseBeside(std::string(source)).empty())
+                place = {first, Before};
+            inOrder.emplace(place, m_plan.items[at]);
         }
         auto next = m_plan.items.begin();
         for (const auto& [place, item] : inOrder) *next++ = item;

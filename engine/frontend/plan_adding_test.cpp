@@ -374,6 +374,17 @@ TEST_F(AddingToZip, ReadsTheJournalRightAfterItsDatabase) {
     EXPECT_EQ(list(), "a.db a.db-wal c b");
 }
 
+TEST_F(AddingToZip, ReadsAJournalFirstWhoseDatabaseIsNotReadAgain) {
+    command.overwrite = Overwrite::Newer;
+    const Names names = {{"a"}, {"b"}, {"b-wal"}, {"c.db"}, {"c.db-wal"}};
+    put("c.db", std::string("SQLite format 3\0", 16));
+    for (const char* name : {"a", "b"}) put(name, "old");
+    ASSERT_EQ(run('a', {{"a"}, {"b"}, {"c.db"}}), ArcDone) << failures();
+    for (const char* name : {"a", "b-wal", "c.db-wal"}) put(name, "newer");
+    EXPECT_EQ(run('a', names), ArcDone) << failures();
+    EXPECT_EQ(list(), "c.db-wal a b c.db b-wal") << "b is no database";
+}
+
 // Scripts delete the files that they have added.
 TEST_F(AddingToZip, CountsTheFilesThatDifferFromNewerEntries) {
     command.overwrite = Overwrite::Newer;

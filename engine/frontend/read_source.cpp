@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -14,6 +15,7 @@
 #include "common/base/last_error.h"
 #include "common/files/folders.h"
 #include "common/files/safe_file.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/work_folders.h"
 #include "engine/codecs/file_part.h"
 
@@ -53,15 +55,34 @@ std::error_code copyAll(EngineRun& run, int file, int copy) {
 
 std::error_code fetch(EngineRun& run, int file) {
     std::error_code reason;
-    const Descriptor copy = CopyOfSource(run, file, reason);
+    const Descriptor copy = makeCopyFile(reason);
+    if (!reason) reason = copyAll(run, file, copy.get());
     return reason || dup3(copy.get(), file, O_CLOEXEC) >= 0 ? reason : lastError();
 }
 
 }  // namespace
 
+bool IsHalfWritten(const EngineRun& run, int file) {
+    struct stat database {};
+    struct statx journal {};
+    if (!IsSqliteDatabase(file) || fstat(file, &database) != 0) return false;
+    std::error_code unknown;
+    const std::filesystem::path path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), unknown);
+    if (statx(AT_FDCWD, (path.native() + "-journal").c_str(), 0, STATX_BTIME, &journal) != 0) return false;
+    const FileTime begun = BirthTimeOf(journal);
+    return begun != NoTime && begun >= run.started() && WriteTimeOf(database) > begun;
+}
+
 Descriptor CopyOfSource(EngineRun& run, int file, std::error_code& reason) {
     Descriptor copy = makeCopyFile(reason);
-    if (!reason) reason = copyAll(run, file, copy.get());
+    if (reason) return copy;
+    struct stat status {};
+    struct statvfs disk {};
+    const bool isKnown = fstat(file, &status) == 0 && fstatvfs(copy.get(), &disk) == 0;
+    const uint64_t room = uint64_t{disk.f_bavail} * disk.f_frsize / 2;  // others write there, too
+    reason = isKnown && static_cast<uint64_t>(status.st_size) <= room
+                 ? copyAll(run, file, copy.get())
+                 : std::make_error_code(std::errc::no_space_on_device);
     return copy;
 }
 

@@ -6,6 +6,8 @@
 #include <sys/syscall.h>
 
 #include <cerrno>
+#include <chrono>
+#include <thread>
 
 #include "common/base/descriptor.h"
 #include "common/testing/folder_test.h"
@@ -37,6 +39,33 @@ TEST_F(FolderTest, AFileWithoutPlacesIsFetchedOnceUnlessTheUserCancels) {
     EngineRun run(command, nullptr, result);
     EXPECT_EQ(ReadSource(run, file.get(), 0, bytes, sizeof bytes), 4);
     EXPECT_EQ(std::string_view(bytes, sizeof bytes), "text");
+}
+
+// A long transaction writes into the database before its end.
+TEST_F(FolderTest, ADatabaseIsHalfWrittenWhileItHasANewJournal) {
+    const ArcCommand command;
+    ArcResult result;
+    EngineRun run(command, nullptr, result);
+    const std::filesystem::path path = folder / "a.db", journal = folder / "a.db-journal";
+    const Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    std::error_code reason;
+    const auto change = [&](FileTime time) { EXPECT_TRUE(SetFileTimes(path, time, NoTime, reason)); };
+    const FileTime later = Now() + 3'600'000'000'000;
+    write(path, "SQLite format 3" + std::string(1, '\0'));
+    write(journal, "left by a killed program, and so packed with it");
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the clock of disks ticks each ten at most
+    run.start(0, 0);
+    change(later);
+    EXPECT_FALSE(IsHalfWritten(run, file.get()));
+    std::filesystem::remove(journal);
+    EXPECT_FALSE(IsHalfWritten(run, file.get()));
+    write(journal, "of now");
+    EXPECT_TRUE(IsHalfWritten(run, file.get()));
+    change(run.started());
+    EXPECT_FALSE(IsHalfWritten(run, file.get())) << "nothing is changed yet";
+    change(later);
+    write(path, "no database at all");
+    EXPECT_FALSE(IsHalfWritten(run, file.get()));
 }
 
 }  // namespace

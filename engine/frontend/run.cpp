@@ -65,6 +65,7 @@ int64_t EngineRun::number(std::string_view word, int64_t otherwise) const {
 void EngineRun::start(uint64_t bytes, uint32_t items, uint64_t itemWork) {
     m_doneBytes = 0;
     m_itemWork = itemWork;
+    m_started = ChangeTimeNow();
     {
         const std::lock_guard hold(m_nameLock);
         m_itemsBegun = 0;

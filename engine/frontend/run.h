@@ -14,6 +14,7 @@
 #include "common/archives/command.h"
 #include "common/archives/host.h"
 #include "common/archives/probe.h"
+#include "common/files/times.h"
 
 class ArcContentsTaker;
 
@@ -51,8 +52,9 @@ public:
     // `itemWork` bytes more: a bar of bytes alone would promise hours while the small files before a film are done.
     static constexpr uint64_t ItemWork = 32 * 1024;
     void start(uint64_t bytes, uint32_t items, uint64_t itemWork = 0);
-    void advance(uint64_t bytes);      // so many more are done
-    void item(std::string_view path);  // the next one begins; once for each
+    FileTime started() const { return m_started; }  // files that are newer were not there when the work was planned
+    void advance(uint64_t bytes);                   // so many more are done
+    void item(std::string_view path);               // the next one begins; once for each
     void status(const std::string& text, bool mayCancel);
 
     bool cancelled() const { return m_stop.load(std::memory_order_relaxed); }
@@ -130,6 +132,7 @@ private:
     std::atomic<bool> m_stop = false, m_broken = false, m_withoutPassword = false;
     std::atomic<uint64_t> m_doneBytes = 0;
     uint64_t m_itemWork = 0;
+    FileTime m_started = NoTime;
     std::mutex m_nameLock;  // for the next two
     std::string m_untold;   // the item that began last, until the host has heard of it
     uint32_t m_itemsBegun = 0;

@@ -91,7 +91,7 @@ bool ZipSourceFile::read(uint64_t at, char* buffer, size_t room, size_t& got, st
 }
 
 bool ZipSourceFile::isChanged(uint64_t stored) const {
-    return m_file && IsChanged(m_file.get(), stored, written);
+    return m_file && (IsChanged(m_file.get(), stored, written) || IsHalfWritten(m_run, m_file.get()));
 }
 
 uint32_t DosTimes::of(FileTime time) {

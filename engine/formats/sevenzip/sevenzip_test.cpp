@@ -616,22 +616,35 @@ TEST_F(SevenZip, ASourceThatIsWrittenToBeforeItsTurnIsWhole) {
     for (const char* name : {"log", "world"}) EXPECT_TRUE(read(out / name) == read(source / name)) << name;
 }
 
-// The engine sorts by extension: between a database and its last changes come files of other kinds.
+// The engine sorts by extension: between a database and its last changes come files of other kinds. In the second run
+// the database is not read again.
 TEST_F(SevenZip, ADatabaseGetsTheChangesThatFitIt) {
     const std::string database = "SQLite format 3" + std::string(1000, '\0');
     put("log.db", database);
-    put("log.db-wal", "the changes behind this state");
     put("page.dat", std::string(5'000'000, 'x'));
+    static bool isChanged;
     host.owner = &source;
-    host.name = [](void* owner, const char* name, uint32_t) {
-        if (name == std::string_view("page.dat"))
+    host.position = [](void* owner, uint64_t bytes) {
+        constexpr uint64_t withinPage = 1'000'000;
+        if (bytes > withinPage) {
             std::ofstream(*static_cast<fs::path*>(owner) / "log.db-wal") << "later changes to the next state of it";
-        std::this_thread::sleep_for(std::chrono::milliseconds(250));  // so that the next one is told, too
+            isChanged = true;
+        } else {
+            std::this_thread::sleep_for(std::chrono::milliseconds(250));  // so that the next one is told, too
+        }
+        return 0;
     };
-    ASSERT_EQ(run('a', {{"log.db"}, {"log.db-wal"}, {"page.dat"}}), ArcDone) << failures();
-    ASSERT_EQ(run('x'), ArcDone) << failures();
-    EXPECT_TRUE(read(out / "log.db") == database);
-    EXPECT_EQ(read(out / "log.db-wal"), "the changes behind this state");
+    const std::string changes = "the changes behind this state", more = changes + " and more";
+    const std::pair<std::string, Names> runs[] = {{changes, {{"log.db"}, {"log.db-wal"}, {"page.dat"}}},
+                                                  {more, {{"log.db-wal"}, {"page.dat"}}}};
+    for (const auto& [text, names] : runs) {
+        put("log.db-wal", text);
+        isChanged = false;
+        ASSERT_EQ(run('a', names, {"-mx=0"}), ArcDone) << failures();
+        EXPECT_TRUE(isChanged);
+        ASSERT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_EQ(read(out / "log.db-wal"), text);
+    }
 }
 
 // The engine packs several files of a ZIP archive at a time.

@@ -26,11 +26,17 @@ public:
         for (uint32_t index = 0; index < plan.items.size(); ++index) {
             if (plan.items[index].fresh == ChangePlan::None) continue;
             const NewItem& item = plan.fresh[plan.items[index].fresh];
-            if (isFile(item) && IsSqliteJournal(item.source)) m_journals[item.source] = index;
+            const auto isItsEnd = [&](std::string_view ending) { return item.source.ends_with(ending); };
+            if (isFile(item) && std::ranges::any_of(SqliteChangesEndings, isItsEnd)) m_journals[item.source] = index;
         }
     }
 
-    Result SetTotal(uint64_t bytes) override { return m_position.total(bytes, m_plan.items.size()); }
+    Result SetTotal(uint64_t bytes) override {
+        return guarded([&] {
+            if (m_position.total(bytes, m_plan.items.size()) == Ok) keepJournalsAlone();
+            return state();
+        });
+    }
     Result SetCompleted(const uint64_t* bytes) override { return m_position.reached(bytes); }
 
     Result GetUpdateItemInfo(uint32_t index, int32_t* newData, int32_t* newProperties, uint32_t* oldIndex) override {
@@ -72,14 +78,18 @@ public:
                 // What Windows has encrypted on its disks opens, and only then refuses to be read.
                 char first = 0;
                 if (file && ReadSource(m_run, file.get(), 0, &first, 1) < 0) reason = lastError();
-                const bool isDatabase = !m_journals.empty() && file && IsSqliteDatabase(file.get());
+                const int database = file && IsSqliteDatabase(file.get()) ? file.get() : -1;
                 const auto reader = reason ? Ref<FileReader>() : FileReader::of(std::move(file), reason);
                 if (reason) {
                     m_left.insert(index);
                     return Left;
                 }
                 reader->noteIn(m_sources[index], begun);
-                if (isDatabase) reader->atEnd([this, &item] { keepJournals(item.source); });
+                const auto end = [this, &item, index, database] {
+                    m_sources[index].isChanged |= IsHalfWritten(m_run, database);
+                    keepJournals(item.source);
+                };
+                if (database >= 0) reader->atEnd(end);
                 source = Ref<SequentialInStream>(reader.get());
             }
             *stream = source.release();
@@ -129,8 +139,7 @@ private:
     Descriptor open(uint32_t index, const NewItem& item, std::error_code& reason) {
         {
             const std::lock_guard hold(m_turn);
-            const auto kept = m_kept.find(index);
-            if (kept != m_kept.end()) return std::move(kept->second);
+            if (auto kept = m_kept.extract(index)) return std::move(kept.mapped());
         }
         return OpenFoundFile(item.source, item.followed, reason);
     }
@@ -140,14 +149,35 @@ private:
     void keepJournals(const std::string& database) {
         for (const std::string_view ending : SqliteChangesEndings) {
             const auto journal = m_journals.find(std::string(database).append(ending));
-            if (journal == m_journals.end()) continue;
-            const NewItem& item = m_plan.fresh[m_plan.items[journal->second].fresh];
-            std::error_code reason;  // then it is read in its turn, which tells why it cannot be
-            const Descriptor file = OpenFoundFile(item.source, item.followed, reason);
-            Descriptor copy = file ? CopyOfSource(m_run, file.get(), reason) : Descriptor();
-            const std::lock_guard hold(m_turn);
-            if (!reason) m_kept[journal->second] = std::move(copy);
+            if (journal != m_journals.end()) keep(journal->second);
         }
+    }
+
+    // Those of databases that are not read again, since the archive has their present state.
+    void keepJournalsAlone() {
+        if (m_journals.empty()) return;
+        std::unordered_set<std::string_view> sources;
+        for (const NewItem& item : m_plan.fresh) sources.insert(item.source);
+        for (const auto& [journal, index] : m_journals) {
+            const std::string database = DatabaseBeside(journal);
+            if (!database.empty() && !sources.contains(database)) keep(index);
+        }
+    }
+
+    void keep(uint32_t journal) {
+        if (!mayKeepMore()) return;
+        const NewItem& item = m_plan.fresh[m_plan.items[journal].fresh];
+        std::error_code reason;  // then it is read in its turn, which tells why it cannot be
+        const Descriptor file = OpenFoundFile(item.source, item.followed, reason);
+        Descriptor copy = file ? CopyOfSource(m_run, file.get(), reason) : Descriptor();
+        const std::lock_guard hold(m_turn);
+        if (!reason) m_kept[journal] = std::move(copy);
+    }
+
+    bool mayKeepMore() {
+        constexpr size_t mostOpen = 500;  // of the 1024 that a program usually may have
+        const std::lock_guard hold(m_turn);
+        return m_kept.size() < mostOpen;
     }
 
     // The archive is complete. Empty files and folders have no stream, so nothing was told of them before.

@@ -148,7 +148,9 @@ private:
 
     void tellChange(const TarSource& source) {
         const TarItem& item = source.item;
-        if (source.file && IsChanged(source.file.get(), static_cast<uint64_t>(item.size), item.writeTime))
+        if (!source.file) return;
+        const int file = source.file.get();
+        if (IsChanged(file, static_cast<uint64_t>(item.size), item.writeTime) || IsHalfWritten(m_run, file))
             m_run.failed(item.name, SourceChangedText);
     }
 
