@@ -491,6 +491,38 @@ TEST_F(SavingAs, ALaterEditThatStaysOutOfTheNewArchiveIsOfferedToTheOlderOne) {
     EXPECT_TRUE(holds("a.zip", "later"));
 }
 
+// He has opened the entry from the new archive, too. Both texts have one name, and the questions about them would look
+// the same.
+TEST_F(SavingAs, AnEditOfAnEntryThatWasOpenedAnewSinceIsOfferedToTheOlderArchiveFirst) {
+    editAfterSaveAs();
+    const std::string mine = tab().openedItems.front().file;
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::No}, {Button::Yes}});
+        ASSERT_TRUE(WriteBackOpenedItems(document, tab()));
+    }
+    const std::string theirs = OpenedCopies(document, {0}).at(0);
+    ASSERT_NE(theirs, mine);
+    const auto hold = [&](const std::string& older, const std::string& newer) {
+        return run("test \"$(unzip -p a.zip)\" = " + older + " && test \"$(unzip -p '" + tab().path +
+                   "')\" = " + newer);
+    };
+    std::ofstream(mine) << "mine";
+    std::ofstream(theirs) << "theirs";
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}, {Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+        EXPECT_EQ(user.said.size(), 2U);
+        EXPECT_TRUE(user.said.front().contains("元の書庫")) << user.said.front().toStdString();
+        EXPECT_TRUE(hold("mine", "theirs"));
+    }
+    std::ofstream(mine) << "shared";
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}, {Button::No}});  // the new one may get it all the same
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_EQ(user.said.size(), 2U);
+    EXPECT_FALSE(AwaitsWriteBack(document, tab()));
+    EXPECT_TRUE(hold("mine", "theirs"));
+}
+
 // He has opened it a second time from there, and edited that, too.
 TEST_F(SavingAs, AnEditForWhichTheOlderArchiveHasANewerTextCanBeSavedElsewhere) {
     editAfterSaveAs();
