@@ -677,6 +677,35 @@ TEST_F(SavingAs, WhatWaitsInAnArchiveInsideGoesIntoBothArchivesAroundIt) {
     }
 }
 
+// The archive inside that is still open is then his own one, and the new archive has another.
+TEST_F(SavingAs, AnArchiveInsideThatTheOlderOneHasGotIsNotShownForThatOfTheNewOne) {
+    ASSERT_TRUE(run("touch doc photo && zip -q inner.zip doc photo && zip -qm a.zip inner.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = tab();
+    TabData& inner = showInnerArchive();
+    document.selectTab(outer);
+    saveAs("現在の形式");
+    const auto deleteIn = [&](TabData& archive, const std::string& name, std::deque<ScriptedUser::Answer> answers) {
+        answers.push_front({Button::Yes});
+        const ScriptedUser user(answers);
+        document.selectTab(archive);
+        EXPECT_TRUE(DeleteEntries(document, nullptr, archive, {{.path = name}}));
+        document.selectTab(outer);
+        EXPECT_TRUE(WriteBackOpenedItems(document, outer));
+        EXPECT_EQ(user.said.size(), answers.size());
+    };
+    deleteIn(inner, "doc", {{Button::No}, {Button::Yes}});
+    TabData& theirs = showInnerArchive();
+    EXPECT_EQ(theirs.entries->size(), 2U);
+    deleteIn(theirs, "photo", {{Button::Yes}});
+    const ScriptedUser user;
+    const std::string made = outer.path;
+    EXPECT_TRUE(document.closeOtherTabs(nullptr));
+    EXPECT_EQ(user.said.size(), 0U);
+    EXPECT_TRUE(run("unzip -p a.zip >now.zip && test \"$(unzip -Z1 now.zip)\" = photo"));
+    EXPECT_TRUE(run("unzip -p '" + made + "' >now.zip && test \"$(unzip -Z1 now.zip)\" = doc"));
+}
+
 // One piece out of the archive of a season was saved for a guest, and the notes in it are still open. Those for the
 // season must reach it, also when the window closes with all archives.
 TEST_F(SavingAs, ALaterEditIsOfferedToAnOlderArchiveInsideAnotherOneThatCanTakeIt) {
