@@ -1,10 +1,18 @@
 #include "app/archiver/tab.h"
 
+#include <algorithm>
+
 #include "common/archives/meant_entry.h"
 #include "common/process/parallel.h"
 
 ArcName OpenedItem::name() const {
     return NameOfEntry(entry, packed, archive);
+}
+
+bool OpenedItem::isInOlder() const {
+    return isRefused && std::ranges::any_of(older, [](const std::shared_ptr<OlderCopy>& one) {
+               return !one->item.isRefused && !one->item.isEdited();
+           });
 }
 
 std::vector<OpenedItem*> EditedItems(std::vector<OpenedItem>& items) {

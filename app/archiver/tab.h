@@ -34,6 +34,8 @@ struct OpenedItem {
     bool isEdited() const { return IsChanged(file, stamp); }
     // That edit is saved in a folder of the user's, since the archive did not take it.
     bool liesElsewhere() const { return isRefused && isKnownMissing; }
+    // An older archive has it, which was saved under another name since.
+    bool isInOlder() const;
     // That state has found its place, or the user gave it up.
     void settle(const LaidState& state) {
         stamp = state;

@@ -116,7 +116,7 @@ void offerAgain(const CKAVORODoc& document, const TabData& closing) {
     for (const auto& tab : document.tabs()) {
         if (tab.get() != parent) continue;
         for (OpenedItem& item : tab->openedItems) {
-            if (item.file != closing.path || !item.isRefused || item.liesElsewhere()) continue;
+            if (item.file != closing.path || !item.isRefused || item.liesElsewhere() || item.isInOlder()) continue;
             item.stamp = {};
             item.offered = NoTime;
         }

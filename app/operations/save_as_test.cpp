@@ -491,6 +491,38 @@ TEST_F(SavingAs, ALaterEditThatStaysOutOfTheNewArchiveIsOfferedToTheOlderOne) {
     EXPECT_TRUE(holds("a.zip", "later"));
 }
 
+// He has opened the entry from the new archive, too. Both texts have one name, and the questions about them would look
+// the same.
+TEST_F(SavingAs, AnEditOfAnEntryThatWasOpenedAnewSinceIsOfferedToTheOlderArchiveFirst) {
+    editAfterSaveAs();
+    const std::string mine = tab().openedItems.front().file;
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::No}, {Button::Yes}});
+        ASSERT_TRUE(WriteBackOpenedItems(document, tab()));
+    }
+    const std::string theirs = OpenedCopies(document, {0}).at(0);
+    ASSERT_NE(theirs, mine);
+    const auto hold = [&](const std::string& older, const std::string& newer) {
+        return run("test \"$(unzip -p a.zip)\" = " + older + " && test \"$(unzip -p '" + tab().path +
+                   "')\" = " + newer);
+    };
+    std::ofstream(mine) << "mine";
+    std::ofstream(theirs) << "theirs";
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}, {Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+        EXPECT_EQ(user.said.size(), 2U);
+        EXPECT_TRUE(user.said.front().contains("元の書庫")) << user.said.front().toStdString();
+        EXPECT_TRUE(hold("mine", "theirs"));
+    }
+    std::ofstream(mine) << "shared";
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}, {Button::No}});  // the new one may get it all the same
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+    EXPECT_EQ(user.said.size(), 2U);
+    EXPECT_FALSE(AwaitsWriteBack(document, tab()));
+    EXPECT_TRUE(hold("mine", "theirs"));
+}
+
 // He has opened it a second time from there, and edited that, too.
 TEST_F(SavingAs, AnEditForWhichTheOlderArchiveHasANewerTextCanBeSavedElsewhere) {
     editAfterSaveAs();
@@ -643,6 +675,35 @@ TEST_F(SavingAs, WhatWaitsInAnArchiveInsideGoesIntoBothArchivesAroundIt) {
     for (const std::string archive : {"a.zip", "a (1).zip"}) {
         EXPECT_TRUE(run("unzip -qo '" + archive + "' && test \"$(unzip -p inner.zip)\" = editedexported")) << archive;
     }
+}
+
+// The archive inside that is still open is then his own one, and the new archive has another.
+TEST_F(SavingAs, AnArchiveInsideThatTheOlderOneHasGotIsNotShownForThatOfTheNewOne) {
+    ASSERT_TRUE(run("touch doc photo && zip -q inner.zip doc photo && zip -qm a.zip inner.zip"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    TabData& outer = tab();
+    TabData& inner = showInnerArchive();
+    document.selectTab(outer);
+    saveAs("現在の形式");
+    const auto deleteIn = [&](TabData& archive, const std::string& name, std::deque<ScriptedUser::Answer> answers) {
+        answers.push_front({Button::Yes});
+        const ScriptedUser user(answers);
+        document.selectTab(archive);
+        EXPECT_TRUE(DeleteEntries(document, nullptr, archive, {{.path = name}}));
+        document.selectTab(outer);
+        EXPECT_TRUE(WriteBackOpenedItems(document, outer));
+        EXPECT_EQ(user.said.size(), answers.size());
+    };
+    deleteIn(inner, "doc", {{Button::No}, {Button::Yes}});
+    TabData& theirs = showInnerArchive();
+    EXPECT_EQ(theirs.entries->size(), 2U);
+    deleteIn(theirs, "photo", {{Button::Yes}});
+    const ScriptedUser user;
+    const std::string made = outer.path;
+    EXPECT_TRUE(document.closeOtherTabs(nullptr));
+    EXPECT_EQ(user.said.size(), 0U);
+    EXPECT_TRUE(run("unzip -p a.zip >now.zip && test \"$(unzip -Z1 now.zip)\" = photo"));
+    EXPECT_TRUE(run("unzip -p '" + made + "' >now.zip && test \"$(unzip -Z1 now.zip)\" = doc"));
 }
 
 // One piece out of the archive of a season was saved for a guest, and the notes in it are still open. Those for the

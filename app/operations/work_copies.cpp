@@ -68,8 +68,8 @@ const OpenedItem* findOpened(const CKAVORODoc& document, const TabData& tab, uin
             if (isReplacedMeanwhile(tab, *item)) continue;
             return &*item;
         }
-        // A No about an archive from inside this one holds only until its tab closes.
-        if (item->isRefused && isFound && document.findTab(item->file)) return &*item;
+        // A No about an archive from inside this one holds only until its tab closes, unless an older one has got it.
+        if (item->isRefused && isFound && document.findTab(item->file) && !item->isInOlder()) return &*item;
         if (item->isRefused || item->way != OpenedItem::Opened) continue;
         if (isSameState || (isFound && item->packed.crc && entries[entry].crc)) return &*item;
         // An entry that AES encrypts has no checksum. It takes an edit back by its size and time alone, so these are

@@ -200,20 +200,42 @@ std::optional<int> askAboutOlder(const CKAVORODoc& document, const TabData& tab,
     return answer;
 }
 
-// Whether the user has deleted its entry after he saved the archive under another name. Then he is asked about the
-// older one at once.
+// Whether the archive has no such entry any more.
+bool hasLost(const TabData& tab, const OpenedItem& item) {
+    return tab.entries->find(item.entry) == ArcEntryMap::None;
+}
+
+// Whether the user did not want this copy's last edit in the new archive, and has opened the entry from there since.
+// The questions about the two copies would look the same.
+bool isOpenedAnew(const TabData& tab, const OpenedItem& item) {
+    return item.isRefused && std::ranges::any_of(tab.openedItems, [&](const OpenedItem& other) {
+               return other.way == OpenedItem::Opened && other.entry == item.entry &&
+                      other.older.size() < item.older.size();
+           });
+}
+
+// Whether the user is asked about the older archive first, as when he has deleted the entry from the new one.
 bool isForOlder(const TabData& tab, const OpenedItem& item, WriteBackWhen when) {
-    return when != WriteBackWhen::SavingAs && !item.older.empty() && tab.entries->find(item.entry) == ArcEntryMap::None;
+    return when != WriteBackWhen::SavingAs && !item.older.empty() && (hasLost(tab, item) || isOpenedAnew(tab, item));
+}
+
+// The answer about such an edit. Nothing: it is still to be offered to the tab's archive.
+std::optional<int> askAboutOlderFirst(const CKAVORODoc& document, const TabData& tab, OpenedItem& item,
+                                      WriteBackWhen when, ArcOperation& operation) {
+    if (!isForOlder(tab, item, when)) return std::nullopt;
+    const std::optional<int> answer = askAboutOlder(document, tab, {&item}, operation);
+    const bool isLeft = item.isEdited() && ChangeTimeOf(item.file) == item.offered;
+    return answer == Button::No && isLeft && !hasLost(tab, item) ? std::nullopt : answer;
 }
 
 // The user's answer about one edit.
 int askAbout(const CKAVORODoc& document, const TabData& tab, OpenedItem& item, WriteBackWhen when,
              ArcOperation& operation) {
-    const bool isLost = isForOlder(tab, item, when);
-    if (const auto answer = isLost ? askAboutOlder(document, tab, {&item}, operation) : std::nullopt) return *answer;
+    const bool wasOlderFirst = isForOlder(tab, item, when);
+    if (const auto answer = askAboutOlderFirst(document, tab, item, when, operation)) return *answer;
     const int answer = AskAboutEdits(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), {&item}, afterNo(when),
                                      ArchiveLine(document, tab));
-    if (answer != Button::No || when == WriteBackWhen::SavingAs || isLost) return answer;
+    if (answer != Button::No || when == WriteBackWhen::SavingAs || wasOlderFirst) return answer;
     return askAboutOlder(document, tab, {&item}, operation).value_or(answer);
 }
 
@@ -225,7 +247,7 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered, when);
     if (answerForAll == Button::No && when != WriteBackWhen::SavingAs)
         answerForAll = askAboutOlder(document, tab, offered, operation).value_or(Button::No);
-    // What the archive has lost was not meant by that. It comes last, so that its questions hold up nothing.
+    // What is for the older archive was not meant by that. It comes last, so that its questions hold up nothing.
     const auto isMeant = [&](const OpenedItem* item) { return !isForOlder(tab, *item, when); };
     if (answerForAll == Button::Yes) std::stable_partition(offered.begin(), offered.end(), isMeant);
     for (size_t at = 0; at < offered.size(); ++at) {
@@ -235,7 +257,7 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
         const bool hasMovedOn = tab.folderLeft.value_or(tab.currentFolder) != tab.currentFolder;
         std::optional<int> known = answerForAll;
         if (known == Button::Yes && !isMeant(item))
-            known = askAboutOlder(document, tab, {item}, operation).value_or(*known);
+            known = askAboutOlderFirst(document, tab, *item, when, operation).value_or(*known);
         const int answer = known ? *known : askAbout(document, tab, *item, when, operation);
         if (answer == Button::No) {
             if (when != WriteBackWhen::SavingAs) GiveUpEdit(*item);  // else the new archive may get it
