@@ -1,6 +1,7 @@
 #include "app/operations/may_lack_edits.h"
 
 #include <QCborMap>
+#include <algorithm>
 #include <iostream>
 
 #include "common/files/awaited_edits.h"
@@ -36,6 +37,15 @@ std::string textOf(const ArchivesThatLackEdits& lacking) {
     return names.empty() ? names : "次の書庫には、編集した内容がまだ入っていません: " + names;
 }
 
+// By which the edits get there.
+const char* wayFor(const ArchivesThatLackEdits& lacking) {
+    if (lacking.areRefusing)
+        return "※ この書庫は変更できません。先に Kavoro のウィンドウの [名前を付けて保存] で ZIP などの形式を選ぶと、"
+               "編集した内容も新しい書庫に入れられます。";
+    if (lacking.areOpen) return "※ 先に Kavoro のウィンドウで書庫のタブを閉じて更新すると、編集した内容も入ります。";
+    return "※ 先に Kavoro のウィンドウで書庫を開いて更新すると、編集した内容も入ります。";
+}
+
 }  // namespace
 
 ArchivesThatLackEdits ArchivesLackingEdits(const std::vector<std::string>& items) {
@@ -45,6 +55,10 @@ ArchivesThatLackEdits ArchivesLackingEdits(const std::vector<std::string>& items
         if (lacking == "nothing") continue;
         found.archives.push_back(archive);
         found.areRefusing &= lacking == "refused";
+    }
+    for (const fs::path& archive : ArchivesEditedSinceClosing(items)) {
+        if (std::ranges::find(found.archives, archive) == found.archives.end()) found.archives.push_back(archive);
+        found.areRefusing = found.areOpen = false;
     }
     return found;
 }
@@ -61,11 +75,6 @@ bool MayLackEdits(QWidget* owner, const std::vector<std::string>& items, Archive
         std::cerr << "Kavoro: " << text << '\n';
         return true;
     }
-    const char* const way =
-        lacking.areRefusing
-            ? "※ この書庫は変更できません。先に Kavoro のウィンドウの [名前を付けて保存] で ZIP などの形式を選ぶと、"
-              "編集した内容も新しい書庫に入れられます。"
-            : "※ 先に Kavoro のウィンドウで書庫のタブを閉じて更新すると、編集した内容も入ります。";
     const int flags = Box::OkCancel | Box::Warning | (where == ArchivesGo::ToOthers ? Box::SecondDefault : 0);
-    return AppMessageBox(ToQString(text) + "\n\nこのまま続けますか？\n" + way, flags, owner) == Button::Ok;
+    return AppMessageBox(ToQString(text) + "\n\nこのまま続けますか？\n" + wayFor(lacking), flags, owner) == Button::Ok;
 }

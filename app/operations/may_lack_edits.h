@@ -7,13 +7,14 @@
 class QWidget;
 
 // Somebody is about to get archives as they are on the disk, alone or in folders, while another window has still to put
-// back what was edited in them.
+// back what was edited in them, or an editor has saved something of them since they were closed.
 
 // Those among the items of which ArchivesAwaitingEdits knows, without those whose edits the user does not want there: a
-// window that answers in time can tell.
+// window that answers in time can tell. Then those that were edited since they were closed.
 struct ArchivesThatLackEdits {
     std::vector<std::filesystem::path> archives;
     bool areRefusing = true;  // none of them can be changed
+    bool areOpen = true;      // else opening them offers the edits
 };
 ArchivesThatLackEdits ArchivesLackingEdits(const std::vector<std::string>& items);
 

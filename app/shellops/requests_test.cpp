@@ -23,6 +23,7 @@
 #include "common/files/copy_origin.h"
 #include "common/files/laid_folder.h"
 #include "common/files/list_file.h"
+#include "common/files/opened_folders.h"
 #include "common/files/run_folders.h"
 #include "common/files/sqlite_files.h"
 #include "common/files/wide_text.h"
@@ -510,7 +511,7 @@ TEST_F(Requests, AnArchiveDoesNotLeaveUnawaresWithoutWhatWasEditedInIt) {
     const std::string missing = "編集した内容がまだ入っていません";
     write(copy, "notes.txt");
     write(run / ".lock", "");
-    const Descriptor window(::open((run / ".lock").c_str(), O_RDWR | O_CLOEXEC));
+    Descriptor window(::open((run / ".lock").c_str(), O_RDWR | O_CLOEXEC));
     ASSERT_EQ(flock(window.get(), LOCK_EX), 0);
     NameArchiveOf(opened, "case.zip", folder / "in/case.zip");
     if (NamedArchiveOf(opened).empty()) GTEST_SKIP() << "this disk keeps no attributes";
@@ -546,6 +547,12 @@ TEST_F(Requests, AnArchiveDoesNotLeaveUnawaresWithoutWhatWasEditedInIt) {
         EXPECT_EQ(said.size(), known == "nothing" ? 0u : 1u) << "the user may not want the edit there";
         EXPECT_TRUE(said.empty() || said.front().contains("変更できません"));
         fs::remove(sockets / "1");
+    }
+    MarkClosed(opened);
+    for (const char* closed : {"the tab", "the program"}) {
+        EXPECT_EQ(withWindows({"-a", "/O:all", "year.zip", "in"}, {{Button::Cancel}}), exitFailed) << closed;
+        EXPECT_TRUE(said.size() == 1 && said.front().contains("書庫を開いて")) << closed;
+        window.reset();
     }
     laid.settle(copy, StateNow(copy));
     EXPECT_EQ(asScript({"-m", "year.zip", "in"}), exitDone) << printed;

@@ -31,6 +31,17 @@ std::vector<fs::path> openedElsewhere() {
     return opened;
 }
 
+// The folders whose archives were closed and are not open again. What a killed run had open is rescued.
+std::vector<fs::path> closedAnywhere() {
+    std::vector<fs::path> closed;
+    for (const fs::path& run : RunsIn(WorkPlace())) {
+        for (const fs::path& folder : FoldersIn(run)) {
+            if (ClosedAt(folder) && !IsAdopted(folder) && HoldsLaidFolders(folder)) closed.push_back(folder);
+        }
+    }
+    return closed;
+}
+
 bool isAmong(const fs::path& archive, const std::vector<fs::path>& items) {
     return std::ranges::any_of(items, [&](const fs::path& item) {
         // The name first: another archive may lie on a disk that does not answer.
@@ -39,19 +50,9 @@ bool isAmong(const fs::path& archive, const std::vector<fs::path>& items) {
     });
 }
 
-}  // namespace
-
-// It lies among the copies of the other one's entries. So does one that was saved beside its own.
-fs::path OutermostArchive(fs::path archive) {
-    std::set<fs::path> passed;
-    while (LiesInWorkFolder("opened", archive) && passed.insert(archive).second)
-        archive = ArchivePathOf(LaidFolder::around(archive).path.parent_path());
-    return archive;
-}
-
-std::vector<fs::path> ArchivesAwaitingEdits(const std::vector<std::string>& items) {
+std::vector<fs::path> editedIn(const std::vector<fs::path>& folders, const std::vector<std::string>& items) {
     std::set<fs::path> edited;
-    for (const fs::path& opened : openedElsewhere()) {
+    for (const fs::path& opened : folders) {
         for (const fs::path& laid : FoldersIn(opened)) {
             for (const fs::path& copy : LaidFolder(laid).edited()) {
                 const fs::path moved = ArchiveOfMoved(copy);
@@ -65,4 +66,22 @@ std::vector<fs::path> ArchivesAwaitingEdits(const std::vector<std::string>& item
     std::ranges::transform(items, std::back_inserter(full), FullPath);
     std::erase_if(edited, [&](const fs::path& archive) { return !isAmong(archive, full); });
     return {edited.begin(), edited.end()};
+}
+
+}  // namespace
+
+// It lies among the copies of the other one's entries. So does one that was saved beside its own.
+fs::path OutermostArchive(fs::path archive) {
+    std::set<fs::path> passed;
+    while (LiesInWorkFolder("opened", archive) && passed.insert(archive).second)
+        archive = ArchivePathOf(LaidFolder::around(archive).path.parent_path());
+    return archive;
+}
+
+std::vector<fs::path> ArchivesAwaitingEdits(const std::vector<std::string>& items) {
+    return editedIn(openedElsewhere(), items);
+}
+
+std::vector<fs::path> ArchivesEditedSinceClosing(const std::vector<std::string>& items) {
+    return editedIn(closedAnywhere(), items);
 }

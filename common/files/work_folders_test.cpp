@@ -519,7 +519,9 @@ TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
     const auto isAwaiting = [&](const fs::path& item) {
         return ArchivesAwaitingEdits({item}) == std::vector{year / "mail.zip"};
     };
+    const std::string late = fs::temp_directory_path() / "late.zip";
     EXPECT_FALSE(isAwaiting(year)) << "it is rescued: nobody will put it back";
+    EXPECT_TRUE(ArchivesEditedSinceClosing({year, late}).empty());
     Descriptor window;
     std::vector<fs::path> opened;
     for (const fs::path& run : RunsIn(WorkPlace())) {
@@ -530,7 +532,6 @@ TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
     }
     if (!window || !isAwaiting(year)) GTEST_SKIP() << "this disk keeps no attributes or no locks";
     for (const fs::path& item : {year / "", year / "mail.zip"}) EXPECT_TRUE(isAwaiting(item)) << item;
-    const std::string late = fs::temp_directory_path() / "late.zip";
     EXPECT_EQ(ArchivesAwaitingEdits({late}), std::vector<fs::path>{late}) << "the entry has moved there";
     for (const fs::path& item : {year / "mail", year.parent_path() / "yea", year.parent_path() / "mail.zip"})
         EXPECT_EQ(ArchivesAwaitingEdits({item}), std::vector<fs::path>()) << item;
@@ -541,7 +542,10 @@ TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
     EXPECT_TRUE(isAwaiting(year)) << "the next window goes on with them";
     for (const fs::path& folder : opened) EXPECT_TRUE(AdoptOpenedFolder(folder));
     EXPECT_FALSE(isAwaiting(year)) << "which is this one";
+    EXPECT_TRUE(ArchivesEditedSinceClosing({late}).empty()) << "and it asks";
+    next.clear();
     for (const fs::path& folder : opened) CloseOpenedFolder(folder);
+    EXPECT_EQ(ArchivesEditedSinceClosing({late}), std::vector<fs::path>{late});
 }
 
 TEST(WorkFolders, NobodyElseHasMadeThem) {
