@@ -40,6 +40,27 @@ bool isBelowFolderOfClosed(const CKAVORODoc& document, const std::string& workFo
     return false;
 }
 
+// Where a file goes that lies beside none of the copies. An editor's dialog shows the folders around a copy as they
+// were in the archive when it was opened. What is saved in another one of them, or in a new one, goes there, also when
+// the user has renamed a folder above both since.
+std::string placeAmongFolders(const TabData& tab, const fs::path& file) {
+    const std::string shown = EntryPathOf(file);
+    for (const OpenedItem& item : tab.openedItems) {
+        fs::path before = fs::path(item.file).parent_path();
+        std::string now = FolderOf(item.entry);
+        while (!now.empty() && before.filename() == LastPart(now)) {
+            before = before.parent_path();
+            now = FolderOf(now);
+        }
+        if (now.empty() || !IsBelow(file, before)) continue;
+        const std::string below = file.lexically_relative(before);
+        const bool isGone = shown.size() > below.size() &&
+                            tab.entries->find(shown.substr(0, shown.size() - below.size() - 1)) == ArcEntryMap::None;
+        if (isGone) return PathIn(now, below);
+    }
+    return shown;
+}
+
 }  // namespace
 
 std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& tab) {
@@ -94,9 +115,8 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
         if (!isOfTab) continue;
         const std::string below = file.lexically_relative(above);
         const auto& place = isNamedAsOwn ? namesake : folder;
-        // An editor's dialog shows the folders around a copy as they are in the archive. What is saved in another one
-        // of them, or in a new one, goes there.
-        made.push_back({.entry = isBesideOwn ? PathIn(place->second.folder, below) : EntryPathOf(file), .file = file});
+        made.push_back(
+            {.entry = isBesideOwn ? PathIn(place->second.folder, below) : placeAmongFolders(tab, file), .file = file});
     }
     return made;
 }

@@ -1047,12 +1047,17 @@ TEST_F(WriteBack, WhatIsSavedInAFolderBesideThatOfTheEntryGoesThere) {
     const uint32_t report = document.current().entries->find("2026/May/report");
     const fs::path year = fs::path(OpenedCopies(document, {report}).at(0)).parent_path().parent_path();
     write(year / "June/report", "next");
-    write(year / "plan", "of all months");
-    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
-    EXPECT_EQ(names(), "2026/June/report 2026/May/report 2026/plan ");
+    EXPECT_EQ(names(), "2026/June/report 2026/May/report ");
+    // The dialog goes on with the folder's former name.
+    ASSERT_TRUE(RenameEntry(document, document.current(), {.path = "2026", .kind = ArcName::Tree}, "2027"));
+    write(year / "July/report", "the one after");
+    write(year / "plan", "of all months");
+    write(year.parent_path() / "list", "of all years");
     EXPECT_TRUE(document.closeTab(document.current()));
-    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(names(), "2027/July/report 2027/June/report 2027/May/report 2027/plan list ");
+    EXPECT_EQ(user.said.size(), 2u);
 }
 
 TEST_F(WriteBack, WhatTheArchiveHasAlreadyNeedsNoOtherPlace) {
