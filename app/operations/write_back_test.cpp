@@ -23,6 +23,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/clipboard_entries.h"
+#include "app/operations/made_beside.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/nested_edits.h"
@@ -1369,6 +1370,25 @@ TEST_F(WriteBack, AWindowFromWhichAllOpenedEntriesHaveMovedHandsOnTheirFolder) {
     EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>()) << "the other window offers it";
 }
 
+TEST_F(WriteBack, OnlyOneWindowOffersWhatIsSavedInANewFolderAroundAMovedEntry) {
+    ASSERT_EQ(run("mkdir docs && echo text > docs/doc && zip -qr a.zip docs"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {document.current().entries->find("docs/doc")}).at(0);
+    LaidFolder::around(copy).lend();
+    TabData moved;
+    TakeOverCopies(moved, GiveMovedCopies(document, folder / "a.zip", {"docs/doc"}));
+    CKAVORODoc other{AskBeforeRelease};
+    other.current().openedItems = moved.openedItems;
+    write(fs::path(copy).parent_path().parent_path() / "new/page", "new");
+    EXPECT_EQ(MadeBeside(document, document.current()).size(), 1u);
+    EXPECT_EQ(MadeBeside(other, other.current()).size(), 0u);
+
+    const ScriptedUser user({{Button::No}, {Button::No}});
+    EXPECT_TRUE(document.closeTab(document.current()));
+    write(fs::path(copy).parent_path().parent_path() / "new/page", "saved once more");
+    EXPECT_EQ(MadeBeside(other, other.current()).size(), 1u);
+}
+
 TEST_F(WriteBack, AWindowThatOpensAnArchiveAgainLeavesEditsOfMovedEntriesToTheirOwn) {
     const std::string archive = makeZip({{"doc", "text"}});
     ASSERT_TRUE(document.openArchive(archive));
@@ -1745,6 +1765,8 @@ TEST_F(WriteBack, WhatIsSavedBesideAMovedEntryGoesToItsNewArchive) {
         }
         write(copy + ".pdf", "exported");
         write(copy + "_files/1.png", "exported");
+        const bool isTooLate = order == NewBeforeIsSaved;
+        if (!isTooLate) write(fs::path(copy).parent_path().parent_path() / "next/doc", "in another folder");
         if (order == OldFirst || order == NewBeforeIsSaved) {
             EXPECT_TRUE(closing.closeTab(old));
         }
@@ -1757,9 +1779,8 @@ TEST_F(WriteBack, WhatIsSavedBesideAMovedEntryGoesToItsNewArchive) {
         if (order == Window) {
             EXPECT_TRUE(closing.mayClose());
         }
-        const bool isTooLate = order == NewBeforeIsSaved;
         EXPECT_EQ(user.said.size(), isTooLate ? 0u : 1u);
-        EXPECT_EQ(names(), isTooLate ? "scene/doc " : "scene/doc scene/doc.pdf scene/doc_files/1.png ");
+        EXPECT_EQ(names(), isTooLate ? "scene/doc " : "next/doc scene/doc scene/doc.pdf scene/doc_files/1.png ");
         EXPECT_EQ(closing.closedCopies().savedSince().size(), isTooLate ? 2u : 0u) << "then he is told at the end";
         EXPECT_EQ(run("test \"$(unzip -Z1 old.zip)\" = other"), 0);
     }
