@@ -20,6 +20,8 @@
 #include "common/files/copy_origin.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
+#include "common/files/laid_folder.h"
+#include "common/files/opened_folders.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/text/path_words.h"
@@ -38,6 +40,48 @@ bool isBelowFolderOfClosed(const CKAVORODoc& document, const std::string& workFo
         }
     }
     return false;
+}
+
+// Whether a window shows the archive from which that folder got its files, and will ask about what is new there.
+bool isOpenElsewhere(const fs::path& workFolder) {
+    return !ClosedAt(workFolder) || IsAdoptedByOthers(workFolder);
+}
+
+// Whether the tab's archive gets a file that lies beside no copy, as in a new folder. It goes with the copies that were
+// laid together with the folders around it. Their entries may all have moved on to another archive; if only some have,
+// the one where they were gets it.
+bool getsFolderOf(const fs::path& file, const CKAVORODoc& document, const TabData& tab) {
+    const std::string laid = LaidFolder::around(file).path;
+    const auto isLaidThere = [&](const OpenedItem& item) { return !laid.empty() && IsBelow(item.file, laid); };
+    const auto isHome = [&](const TabData& one) { return !one.workFolder.empty() && IsBelow(file, one.workFolder); };
+    const TabData *home = nullptr, *owner = nullptr;
+    for (const auto& one : document.tabs()) {
+        if (isHome(*one)) home = one.get();
+        if ((!owner || home == one.get()) && std::ranges::any_of(one->openedItems, isLaidThere)) owner = one.get();
+    }
+    if (!isHome(tab)) return owner == &tab && (home || !isOpenElsewhere(fs::path(laid).parent_path()));
+    return (!owner || owner == &tab) && !isBelowFolderOfClosed(document, tab.workFolder, file.parent_path());
+}
+
+// Where a file goes that lies beside none of the copies. An editor's dialog shows the folders around a copy as they
+// were in the archive when it was opened. What is saved in another one of them, or in a new one, goes there, also when
+// the user has renamed a folder above both since.
+std::string placeAmongFolders(const TabData& tab, const fs::path& file) {
+    const std::string shown = EntryPathOf(file);
+    for (const OpenedItem& item : tab.openedItems) {
+        fs::path before = fs::path(item.file).parent_path();
+        std::string now = FolderOf(item.entry);
+        while (!now.empty() && before.filename() == LastPart(now)) {
+            before = before.parent_path();
+            now = FolderOf(now);
+        }
+        if (now.empty() || !IsBelow(file, before)) continue;
+        const std::string below = file.lexically_relative(before);
+        const bool isGone = shown.size() > below.size() &&
+                            tab.entries->find(shown.substr(0, shown.size() - below.size() - 1)) == ArcEntryMap::None;
+        if (isGone) return PathIn(now, below);
+    }
+    return shown;
 }
 
 }  // namespace
@@ -73,6 +117,9 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
         note(namesakes, item.file);  // some add their ending to the whole name
         note(namesakes, fs::path(item.file).replace_extension());
     }
+    // Folders without copies, and what they are in the archive; nothing: another one gets what lies there. A program
+    // may have made thousands of files in one.
+    std::unordered_map<std::string, std::optional<std::string>> newFolders;
     std::vector<OpenedItem> made;
     for (const fs::path& file : WorkOf(tab)) {
         if (known.contains(file) || document.closedCopies().has(file)) continue;
@@ -82,10 +129,15 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
         const auto folder = folders.find(above);
         const bool isBesideOwn = folder != folders.end(), isBesideOthers = others.contains(above);
         const bool isInOwnFolder = !tab.workFolder.empty() && IsBelow(file, tab.workFolder);
+        if (!isBesideOwn && isBesideOthers) continue;
+        if (!isBesideOwn) {
+            const auto [place, isNew] = newFolders.try_emplace(file.parent_path());
+            if (isNew && getsFolderOf(file, document, tab)) place->second = FolderOf(placeAmongFolders(tab, file));
+            if (place->second) made.push_back({.entry = PathIn(*place->second, file.filename()), .file = file});
+            continue;
+        }
         // Entries that were opened together may lie in two archives by now. The one where they were gets it.
-        bool isOfTab = isBesideOwn ? isInOwnFolder || !isBesideOthers
-                                   : isInOwnFolder && !isBesideOthers &&
-                                         !isBelowFolderOfClosed(document, tab.workFolder, file.parent_path());
+        bool isOfTab = isInOwnFolder || !isBesideOthers;
         // But the picture that a drawing was exported as goes with the drawing.
         const std::string plain = fs::path(file).replace_extension();
         const auto namesake = namesakes.find(plain);
@@ -94,9 +146,7 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
         if (!isOfTab) continue;
         const std::string below = file.lexically_relative(above);
         const auto& place = isNamedAsOwn ? namesake : folder;
-        // An editor's dialog shows the folders around a copy as they are in the archive. What is saved in another one
-        // of them, or in a new one, goes there.
-        made.push_back({.entry = isBesideOwn ? PathIn(place->second.folder, below) : EntryPathOf(file), .file = file});
+        made.push_back({.entry = PathIn(place->second.folder, below), .file = file});
     }
     return made;
 }

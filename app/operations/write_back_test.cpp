@@ -23,6 +23,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/clipboard_entries.h"
+#include "app/operations/made_beside.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/nested_edits.h"
@@ -1047,12 +1048,17 @@ TEST_F(WriteBack, WhatIsSavedInAFolderBesideThatOfTheEntryGoesThere) {
     const uint32_t report = document.current().entries->find("2026/May/report");
     const fs::path year = fs::path(OpenedCopies(document, {report}).at(0)).parent_path().parent_path();
     write(year / "June/report", "next");
-    write(year / "plan", "of all months");
-    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
-    EXPECT_EQ(names(), "2026/June/report 2026/May/report 2026/plan ");
+    EXPECT_EQ(names(), "2026/June/report 2026/May/report ");
+    // The dialog goes on with the folder's former name.
+    ASSERT_TRUE(RenameEntry(document, document.current(), {.path = "2026", .kind = ArcName::Tree}, "2027"));
+    write(year / "July/report", "the one after");
+    write(year / "plan", "of all months");
+    write(year.parent_path() / "list", "of all years");
     EXPECT_TRUE(document.closeTab(document.current()));
-    EXPECT_EQ(user.said.size(), 1u);
+    EXPECT_EQ(names(), "2027/July/report 2027/June/report 2027/May/report 2027/plan list ");
+    EXPECT_EQ(user.said.size(), 2u);
 }
 
 TEST_F(WriteBack, WhatTheArchiveHasAlreadyNeedsNoOtherPlace) {
@@ -1362,6 +1368,25 @@ TEST_F(WriteBack, AWindowFromWhichAllOpenedEntriesHaveMovedHandsOnTheirFolder) {
     RemoveOwnWorkFolders();  // as the closed window's program does at its end
     std::ofstream(copy) << "edited";
     EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>()) << "the other window offers it";
+}
+
+TEST_F(WriteBack, OnlyOneWindowOffersWhatIsSavedInANewFolderAroundAMovedEntry) {
+    ASSERT_EQ(run("mkdir docs && echo text > docs/doc && zip -qr a.zip docs"), 0);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {document.current().entries->find("docs/doc")}).at(0);
+    LaidFolder::around(copy).lend();
+    TabData moved;
+    TakeOverCopies(moved, GiveMovedCopies(document, folder / "a.zip", {"docs/doc"}));
+    CKAVORODoc other{AskBeforeRelease};
+    other.current().openedItems = moved.openedItems;
+    write(fs::path(copy).parent_path().parent_path() / "new/page", "new");
+    EXPECT_EQ(MadeBeside(document, document.current()).size(), 1u);
+    EXPECT_EQ(MadeBeside(other, other.current()).size(), 0u);
+
+    const ScriptedUser user({{Button::No}, {Button::No}});
+    EXPECT_TRUE(document.closeTab(document.current()));
+    write(fs::path(copy).parent_path().parent_path() / "new/page", "saved once more");
+    EXPECT_EQ(MadeBeside(other, other.current()).size(), 1u);
 }
 
 TEST_F(WriteBack, AWindowThatOpensAnArchiveAgainLeavesEditsOfMovedEntriesToTheirOwn) {
@@ -1740,6 +1765,8 @@ TEST_F(WriteBack, WhatIsSavedBesideAMovedEntryGoesToItsNewArchive) {
         }
         write(copy + ".pdf", "exported");
         write(copy + "_files/1.png", "exported");
+        const bool isTooLate = order == NewBeforeIsSaved;
+        if (!isTooLate) write(fs::path(copy).parent_path().parent_path() / "next/doc", "in another folder");
         if (order == OldFirst || order == NewBeforeIsSaved) {
             EXPECT_TRUE(closing.closeTab(old));
         }
@@ -1752,9 +1779,8 @@ TEST_F(WriteBack, WhatIsSavedBesideAMovedEntryGoesToItsNewArchive) {
         if (order == Window) {
             EXPECT_TRUE(closing.mayClose());
         }
-        const bool isTooLate = order == NewBeforeIsSaved;
         EXPECT_EQ(user.said.size(), isTooLate ? 0u : 1u);
-        EXPECT_EQ(names(), isTooLate ? "scene/doc " : "scene/doc scene/doc.pdf scene/doc_files/1.png ");
+        EXPECT_EQ(names(), isTooLate ? "scene/doc " : "next/doc scene/doc scene/doc.pdf scene/doc_files/1.png ");
         EXPECT_EQ(closing.closedCopies().savedSince().size(), isTooLate ? 2u : 0u) << "then he is told at the end";
         EXPECT_EQ(run("test \"$(unzip -Z1 old.zip)\" = other"), 0);
     }
