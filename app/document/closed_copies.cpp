@@ -101,6 +101,15 @@ bool ClosedCopies::has(const std::string& file) const {
            });
 }
 
+bool ClosedCopies::hasNamed(const std::string& plain) const {
+    const auto isNamed = [&](const std::string& file) {
+        return file.starts_with(plain) && (file == plain || fs::path(file).replace_extension() == plain);
+    };
+    return std::ranges::any_of(m_elsewhere, isNamed) || std::ranges::any_of(m_left, [&](const Left& left) {
+               return std::ranges::any_of(left.items, isNamed, &OpenedItem::file);
+           });
+}
+
 bool ClosedCopies::hasElsewhereFrom(const std::string& folder) const {
     return std::ranges::any_of(m_elsewhere, [&](const std::string& file) { return IsBelow(file, folder); });
 }

@@ -23,6 +23,8 @@ public:
     // Whether the file is the copy of an entry of theirs. It may lie among those of another archive, where the entry
     // was.
     bool has(const std::string& file) const;
+    // Whether one of these copies has that name, also without its ending: what it is exported as belongs to it.
+    bool hasNamed(const std::string& plain) const;
     // Whether another window has copies that lie in this work folder.
     bool hasElsewhereFrom(const std::string& folder) const;
     // The files that were saved there since, as "file (archive)". The next start of the program rescues them.

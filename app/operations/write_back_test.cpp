@@ -1786,6 +1786,27 @@ TEST_F(WriteBack, AnExportFollowsItsDocumentToAnotherArchiveWhileTheirNeighbourS
     }
 }
 
+TEST_F(WriteBack, AnExportIsNotOfferedToTheArchiveThatItsDocumentHasLeft) {
+    ASSERT_EQ(run("echo 1 > old; echo 2 > new; zip -q old.zip old new; zip -q a.zip new"), 0);
+    CKAVORODoc closing{AskBeforeRelease};
+    TabData& old = closing.current();
+    ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(folder / "a.zip", closing.addTab()));
+    const std::vector<std::string> copies = OpenedCopies(closing, {old.entries->find("new"), old.entries->find("old")});
+    for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+    const std::shared_ptr<const ArcEntryMap> before = old.entries;
+    ASSERT_EQ(run("zip -qd old.zip new"), 0);
+    ASSERT_TRUE(closing.refresh(old));
+    FollowMovedEntries(old, *before, *closing.findTab(folder / "a.zip"), {{.path = "new"}}, {"new"});
+    ASSERT_TRUE(closing.closeTab(*closing.findTab(folder / "a.zip")));
+    write(copies.at(0) + ".pdf", "exported");
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(closing, old, WriteBackWhen::Returning));
+    EXPECT_EQ(user.said.size(), 0u);
+    EXPECT_TRUE(closing.openArchive(folder / "a.zip", closing.addTab()));
+    EXPECT_TRUE(closing.mayClose());
+    EXPECT_EQ(names(), "new new.pdf ");
+}
+
 TEST_F(WriteBack, CopiesThatNoOtherWindowTakesAreNoWork) {
     CKAVORODoc document{AskBeforeRelease};
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
