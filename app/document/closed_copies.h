@@ -1,5 +1,7 @@
 #pragma once
 
+#include <filesystem>
+#include <functional>
 #include <memory>
 #include <set>
 #include <string>
@@ -12,8 +14,9 @@
 class ClosedCopies {
 public:
     // The tab's archive is being closed. What nobody can need any more is removed. One that was opened from inside
-    // another is known by its place there: when both are opened again, its file is a new one.
-    void leave(TabData& tab, const std::string& placeInside = {});
+    // another is known by its place there: when both are opened again, its file is a new one. What lies in the folders
+    // of other archives stays as it is where `isNeeded`.
+    void leave(TabData& tab, const std::string& placeInside, const std::function<bool(const std::string&)>& isNeeded);
     // The tab shows another archive now, which may have been closed before. It may have had another name then.
     void takeBack(TabData& tab, const std::string& placeInside = {});
     // The archive that was shown as `before` is now shown as `now`, as after "save as". Those from inside it follow.
@@ -29,6 +32,11 @@ public:
     bool hasElsewhereFrom(const std::string& folder) const;
     // The files that were saved there since, as "file (archive)". The next start of the program rescues them.
     std::set<std::string> savedSince() const;
+    // The LaidFolders of all of it. Where another window, or one of an earlier run, has made them, nobody else rescues
+    // what is saved there as long as this one needs other copies from beside them.
+    std::set<std::filesystem::path> laidFolders() const;
+    // Their archives as they were when they were closed, with the copies.
+    std::vector<TabData> archives() const;
     // All of it, as tabs that show their archives once more, for another window.
     std::vector<std::shared_ptr<TabData>> takeAll();
 
