@@ -68,11 +68,13 @@ std::string placeAfterMove(const OpenedItem& item, const TabData& from, const Ar
 // know the folder. They travel with it, without an entry: else that one would take them for files that were made beside
 // its own.
 void addMovedOn(const CKAVORODoc& document, TabData& closed) {
-    for (const auto& tab : document.tabs()) {
-        for (const OpenedItem& item : tab->openedItems) {
+    const auto add = [&](const TabData& other) {
+        for (const OpenedItem& item : other.openedItems) {
             if (IsBelow(item.file, closed.workFolder)) closed.openedItems.push_back({.file = item.file});
         }
-    }
+    };
+    for (const auto& tab : document.tabs()) add(*tab);
+    std::ranges::for_each(document.closedCopies().archives(), add);
 }
 
 std::vector<OpenedItem> takeMovedOn(TabData& closed) {
@@ -87,7 +89,8 @@ std::vector<OpenedItem> takeMovedOn(TabData& closed) {
 
 // The tab's copies for a window that has asked for them. Empty: there are none, or the disk is full, and they stay.
 std::string give(CKAVORODoc& document, TabData& tab) {
-    const std::vector<OpenedItem> items = tab.openedItems;
+    std::vector<OpenedItem> items = tab.openedItems;
+    std::erase_if(items, [](const OpenedItem& item) { return item.entry.empty(); });  // what has moved on stays here
     const auto copies = std::make_shared<MovedCopies>(LeaveCopies(tab));
     if (copies->folder.empty()) return {};
     document.closedCopies().goElsewhere(items);

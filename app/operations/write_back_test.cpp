@@ -1366,23 +1366,33 @@ TEST_F(WriteBack, AWindowFromWhichAllOpenedEntriesHaveMovedHandsOnTheirFolder) {
 }
 
 TEST_F(WriteBack, AWindowThatOpensAnArchiveAgainLeavesEditsOfMovedEntriesToTheirOwn) {
-    const std::string archive = makeZip({{"doc", "text"}});
-    ASSERT_TRUE(document.openArchive(archive));
-    const std::string copy = lentCopy(document);
-    CKAVORODoc other{AskBeforeRelease}, third{AskBeforeRelease};
-    other.current().openedItems = std::exchange(document.current().openedItems, {});
-    EXPECT_TRUE(document.mayClose());
-    for (const auto& closed : document.closedCopies().takeAll())
-        NoteClosedCopies(other, closed->path, LeaveCopies(*closed).folder);
-    std::ofstream(copy) << "edited";
+    for (const bool isOwnOpen : {true, false}) {
+        const std::string archive = makeZip({{"doc", "text"}});
+        ASSERT_EQ(run("cp a.zip own.zip"), 0);
+        CKAVORODoc closing{AskBeforeRelease}, other{AskBeforeRelease}, third{AskBeforeRelease};
+        ASSERT_TRUE(closing.openArchive(archive) && other.openArchive(folder / "own.zip"));
+        const std::string copy = lentCopy(closing);
+        other.current().openedItems = std::exchange(closing.current().openedItems, {});
+        EXPECT_TRUE(closing.mayClose());
+        for (const auto& closed : closing.closedCopies().takeAll())
+            NoteClosedCopies(other, closed->path, LeaveCopies(*closed).folder);
+        if (!isOwnOpen) {
+            ASSERT_TRUE(other.closeTab(other.current()));
+        }
+        std::ofstream(copy) << "edited";
 
-    const ScriptedUser user;
-    ASSERT_TRUE(third.openArchive(archive));
-    NoteClosedCopies(third, archive, GiveClosedCopies(other, archive));
-    EXPECT_FALSE(third.current().workFolder.empty());
-    EXPECT_TRUE(third.closeTab(third.current()));
-    EXPECT_TRUE(user.said.empty()) << "it is no new file that belongs into this archive";
-    EXPECT_TRUE(other.current().openedItems.at(0).isEdited());
+        const ScriptedUser user;
+        ASSERT_TRUE(third.openArchive(archive));
+        NoteClosedCopies(third, archive, GiveClosedCopies(other, archive));
+        EXPECT_FALSE(third.current().workFolder.empty());
+        EXPECT_FALSE(other.closedCopies().hasElsewhereFrom(third.current().workFolder)) << "that one has it itself";
+        EXPECT_TRUE(third.closeTab(third.current()));
+        EXPECT_TRUE(user.said.empty()) << "it is no new file that belongs into this archive";
+        if (!isOwnOpen) {
+            ASSERT_TRUE(other.openArchive(folder / "own.zip"));
+        }
+        EXPECT_TRUE(other.current().openedItems.at(0).isEdited());
+    }
 }
 
 TEST_F(WriteBack, OnlyCopiesOfWhatHasMovedGoAlongToAnotherWindowWhichKeepsThem) {
