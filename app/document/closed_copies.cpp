@@ -44,11 +44,12 @@ std::set<std::string> ClosedCopies::Left::folders() const {
     return all;
 }
 
-void ClosedCopies::leave(TabData& tab, const std::string& placeInside) {
+void ClosedCopies::leave(TabData& tab, const std::string& placeInside,
+                         const std::function<bool(const std::string&)>& isNeeded) {
     Left left{tab.path, placeInside, std::exchange(tab.workFolder, {}), std::exchange(tab.openedItems, {})};
     for (const std::string& folder : left.folders()) {
         // The folder of another archive, from which an entry came, is closed with that.
-        if (folder == left.folder || AdoptOpenedFolder(folder)) CloseOpenedFolder(folder);
+        if (folder == left.folder || (!isNeeded(folder) && AdoptOpenedFolder(folder))) CloseOpenedFolder(folder);
     }
     if (!IsThere(left.folder)) left.folder.clear();
     const auto isLeft = [](const OpenedItem& item) { return IsThere(item.file); };
@@ -101,6 +102,15 @@ bool ClosedCopies::has(const std::string& file) const {
            });
 }
 
+bool ClosedCopies::hasNamed(const std::string& plain) const {
+    const auto isNamed = [&](const std::string& file) {
+        return file.starts_with(plain) && (file == plain || fs::path(file).replace_extension() == plain);
+    };
+    return std::ranges::any_of(m_elsewhere, isNamed) || std::ranges::any_of(m_left, [&](const Left& left) {
+               return std::ranges::any_of(left.items, isNamed, &OpenedItem::file);
+           });
+}
+
 bool ClosedCopies::hasElsewhereFrom(const std::string& folder) const {
     return std::ranges::any_of(m_elsewhere, [&](const std::string& file) { return IsBelow(file, folder); });
 }
@@ -118,6 +128,30 @@ std::set<std::string> ClosedCopies::savedSince() const {
         }
     }
     return files;
+}
+
+std::set<fs::path> ClosedCopies::laidFolders() const {
+    std::set<fs::path> all;
+    std::string last;  // a large copy has very many items in one folder
+    for (const Left& left : m_left) {
+        for (const OpenedItem& item : left.items) {
+            if (!last.empty() && IsBelow(item.file, last)) continue;
+            last = LaidFolder::around(item.file).path;
+            if (!last.empty()) all.insert(last);
+        }
+    }
+    return all;
+}
+
+std::vector<TabData> ClosedCopies::archives() const {
+    std::vector<TabData> all;
+    for (const Left& left : m_left) {
+        TabData& archive = all.emplace_back();
+        archive.path = left.archive;
+        archive.stamp = left.file;
+        archive.openedItems = left.items;
+    }
+    return all;
 }
 
 std::vector<std::shared_ptr<TabData>> ClosedCopies::takeAll() {

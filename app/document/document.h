@@ -129,6 +129,7 @@ private:
     bool letGo(TabData& tab);
     bool detachInOtherWindows(TabData& tab);
     bool askAboutUnsaved(TabData& tab);
+    bool needsFolder(const std::string& folder) const;  // one of the open archives
     std::string freeTitle() const;
     TabData* spareTab(const TabData* kept = nullptr, size_t newest = 0) const;
     bool load(TabData& tab, ArcFile file, ArcOperation& running);

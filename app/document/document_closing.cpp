@@ -189,14 +189,19 @@ bool CKAVORODoc::letGo(TabData& tab) {
 
 void CKAVORODoc::leaveCopies(TabData& closed) {
     const std::string folder = closed.workFolder;
-    m_closedCopies.leave(closed, PlaceInside(*this, closed));
+    m_closedCopies.leave(closed, PlaceInside(*this, closed), [this](const auto& other) { return needsFolder(other); });
     holdCopies(folder);
 }
 
 void CKAVORODoc::holdCopies(const std::string& folder) const {
+    if (!folder.empty() && needsFolder(folder)) AdoptOpenedFolder(folder);
+}
+
+bool CKAVORODoc::needsFolder(const std::string& folder) const {
     const auto isBelow = [&](const OpenedItem& item) { return IsBelow(item.file, folder); };
-    const auto needsFolder = [&](const auto& other) { return std::ranges::any_of(other->openedItems, isBelow); };
-    if (!folder.empty() && std::ranges::any_of(m_tabs, needsFolder)) AdoptOpenedFolder(folder);
+    return std::ranges::any_of(m_tabs, [&](const auto& tab) {
+        return tab->workFolder == folder || std::ranges::any_of(tab->openedItems, isBelow);
+    });
 }
 
 bool CKAVORODoc::detachInnerArchives(const std::string& folder, const TabData* closing, const QCborMap& request) {

@@ -142,7 +142,8 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
         const std::string plain = fs::path(file).replace_extension();
         const auto namesake = namesakes.find(plain);
         const bool isNamedAsOwn = namesake != namesakes.end();
-        if (isNamedAsOwn != othersNamesakes.contains(plain)) isOfTab = isNamedAsOwn;
+        const bool isNamedAsOthers = othersNamesakes.contains(plain) || document.closedCopies().hasNamed(plain);
+        if (isNamedAsOwn != isNamedAsOthers) isOfTab = isNamedAsOwn;
         if (!isOfTab) continue;
         const std::string below = file.lexically_relative(above);
         const auto& place = isNamedAsOwn ? namesake : folder;

@@ -2,8 +2,6 @@
 
 #include <QByteArray>
 #include <QCborArray>
-#include <QDataStream>
-#include <QIODevice>
 #include <QPointer>
 #include <QTimer>
 #include <algorithm>
@@ -13,8 +11,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <span>
-#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -23,6 +19,8 @@
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
 #include "app/document/document.h"
+#include "app/document/tab_work.h"
+#include "app/operations/copy_list.h"
 #include "app/operations/site_copies.h"
 #include "app/operations/work_copies.h"
 #include "common/files/copy_origin.h"
@@ -33,7 +31,6 @@
 #include "common/files/run_folders.h"
 #include "common/files/sqlite_files.h"
 #include "common/files/told_entries.h"
-#include "common/files/whole_file.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/worker.h"
@@ -50,90 +47,6 @@ std::string listForLaterRun() {
     const FileStamp program = fileStamp("/proc/self/exe");
     return "/later-" + CKAVOROApp::version().toStdString() + "-" + std::to_string(program.size) + "-" +
            std::to_string(program.writeTime) + ".laid";  // the files of some packages all have one time
-}
-
-// Both ends are the same build, so records travel as they lie in memory.
-template <typename Record>
-void pass(QDataStream& stream, Record& record) {
-    static_assert(std::is_trivially_copyable_v<Record>);
-    if (stream.device()->isWritable())
-        stream.writeRawData(reinterpret_cast<const char*>(&record), sizeof record);
-    else
-        stream.readRawData(reinterpret_cast<char*>(&record), sizeof record);
-}
-
-void pass(QDataStream& stream, std::string& text) {
-    QByteArray bytes = QByteArray::fromStdString(text);
-    if (stream.device()->isWritable())
-        stream << bytes;
-    else
-        stream >> bytes;
-    text = bytes.toStdString();
-}
-
-void pass(QDataStream& stream, ArcFile& file) {
-    const auto passAll = [&](auto&... fields) { (pass(stream, fields), ...); };
-    passAll(file.path, file.type, file.tarKind, file.headerKind, file.container, file.size, file.dataOffset,
-            file.isEmpty, file.isPlain, file.namesCodePage, file.stamp, file.access);
-}
-
-void pass(QDataStream& stream, std::map<std::string, FileTime>& times) {
-    std::vector<std::pair<std::string, FileTime>> rows(times.begin(), times.end());
-    auto count = static_cast<uint32_t>(rows.size());
-    pass(stream, count);
-    rows.resize(count);
-    for (auto& [file, time] : rows) {
-        pass(stream, file);
-        pass(stream, time);
-    }
-    times.insert(rows.begin(), rows.end());
-}
-
-void pass(QDataStream& stream, OpenedItem& item) {
-    pass(stream, item.entry);
-    pass(stream, item.file);
-    pass(stream, item.stamp);
-    pass(stream, item.archive);
-    pass(stream, item.offered);
-    pass(stream, item.packed);
-    pass(stream, item.way);
-    pass(stream, item.isRefused);
-    pass(stream, item.isKnownMissing);
-    auto older = static_cast<uint8_t>(item.older.size());
-    pass(stream, older);
-    item.older.resize(older);
-    for (std::shared_ptr<OlderCopy>& one : item.older) {
-        if (!one) one = std::make_shared<OlderCopy>();
-        pass(stream, one->archive);
-        pass(stream, one->item);
-    }
-}
-
-bool writeList(TabData& tab, const std::string& file) {
-    std::error_code trouble;
-    QByteArray bytes;
-    QDataStream stream(&bytes, QIODevice::WriteOnly);
-    pass(stream, tab.stamp);
-    pass(stream, tab.toldBeside);
-    for (OpenedItem& item : tab.openedItems) pass(stream, item);
-    return WriteFileOrFolder(file, bytes.toStdString(), trouble);
-}
-
-// Adds what the list names to the tab's. Gives the state of the archive at that time.
-FileStamp readList(TabData& tab, const std::string& file) {
-    std::error_code ignored;  // without the list everything counts as made beside the entries
-    const std::string list = ReadWholeFile(file, SIZE_MAX, ignored).value_or("");
-    QDataStream stream(QByteArray::fromStdString(list));
-    FileStamp archive;
-    if (!stream.atEnd()) pass(stream, archive);
-    if (!stream.atEnd()) pass(stream, tab.toldBeside);
-    while (!stream.atEnd()) {
-        OpenedItem item;
-        pass(stream, item);
-        if (stream.status() != QDataStream::Ok) break;
-        tab.openedItems.push_back(std::move(item));
-    }
-    return archive;
 }
 
 // Empty: the copy's entry has not gone along. Only editors are followed, not what other programs got to keep.
@@ -155,11 +68,13 @@ std::string placeAfterMove(const OpenedItem& item, const TabData& from, const Ar
 // know the folder. They travel with it, without an entry: else that one would take them for files that were made beside
 // its own.
 void addMovedOn(const CKAVORODoc& document, TabData& closed) {
-    for (const auto& tab : document.tabs()) {
-        for (const OpenedItem& item : tab->openedItems) {
+    const auto add = [&](const TabData& other) {
+        for (const OpenedItem& item : other.openedItems) {
             if (IsBelow(item.file, closed.workFolder)) closed.openedItems.push_back({.file = item.file});
         }
-    }
+    };
+    for (const auto& tab : document.tabs()) add(*tab);
+    std::ranges::for_each(document.closedCopies().archives(), add);
 }
 
 std::vector<OpenedItem> takeMovedOn(TabData& closed) {
@@ -174,7 +89,8 @@ std::vector<OpenedItem> takeMovedOn(TabData& closed) {
 
 // The tab's copies for a window that has asked for them. Empty: there are none, or the disk is full, and they stay.
 std::string give(CKAVORODoc& document, TabData& tab) {
-    const std::vector<OpenedItem> items = tab.openedItems;
+    std::vector<OpenedItem> items = tab.openedItems;
+    std::erase_if(items, [](const OpenedItem& item) { return item.entry.empty(); });  // what has moved on stays here
     const auto copies = std::make_shared<MovedCopies>(LeaveCopies(tab));
     if (copies->folder.empty()) return {};
     document.closedCopies().goElsewhere(items);
@@ -185,33 +101,55 @@ std::string give(CKAVORODoc& document, TabData& tab) {
     return copies->folder;
 }
 
-// No window is left that could offer what editors save from now on. A later run does when it opens the archive.
+// The work folders in which these archives have copies. That of an entry which has moved from one to another lies in
+// the folder of the first.
+std::set<std::string> foldersOf(const std::vector<std::shared_ptr<TabData>>& archives) {
+    std::set<std::string> folders;
+    for (const std::shared_ptr<TabData>& archive : archives) {
+        if (!archive->workFolder.empty()) folders.insert(archive->workFolder);
+        for (const OpenedItem& item : archive->openedItems) {
+            const auto holdsIt = [&](const std::string& folder) { return IsBelow(item.file, folder); };
+            if (std::ranges::any_of(folders, holdsIt)) continue;
+            const std::filesystem::path laid = LaidFolder::around(item.file).path;
+            if (!laid.empty()) folders.insert(laid.parent_path());
+        }
+    }
+    return folders;
+}
+
+// No window is left that could offer what editors save from now on. A later run does when it opens the archive: each
+// folder tells it of all copies there.
 void leaveToLaterRun(CKAVORODoc& document) {
     const std::vector<std::shared_ptr<TabData>> all = document.closedCopies().takeAll();
-    for (const std::shared_ptr<TabData>& closed : all) {
-        // A copy whose entry has moved on to another archive would pass for a file that was made beside the entries.
-        const auto hasCopyHere = [&](const std::shared_ptr<TabData>& other) {
-            const auto isHere = [&](const OpenedItem& item) { return IsBelow(item.file, closed->workFolder); };
-            return other != closed && std::ranges::any_of(other->openedItems, isHere);
-        };
-        if (closed->workFolder.empty() || document.closedCopies().hasElsewhereFrom(closed->workFolder)) continue;
-        if (std::ranges::none_of(all, hasCopyHere)) writeList(*closed, closed->workFolder + listForLaterRun());
+    for (const std::string& folder : foldersOf(all)) {
+        // What another window has there would pass for files that were made beside the entries.
+        if (document.closedCopies().hasElsewhereFrom(folder)) continue;
+        std::vector<TabData> archives;
+        for (const std::shared_ptr<TabData>& closed : all) {
+            TabData& here = archives.emplace_back();
+            here.path = closed->path;
+            here.stamp = closed->stamp;
+            if (closed->workFolder == folder) here.workFolder = folder;
+            std::ranges::copy_if(closed->openedItems, std::back_inserter(here.openedItems),
+                                 [&](const OpenedItem& item) { return IsBelow(item.file, folder); });
+            if (here.openedItems.empty()) archives.pop_back();
+        }
+        WriteCopyList(folder + listForLaterRun(), archives);
     }
     for (const std::shared_ptr<TabData>& closed : all) document.leaveCopies(*closed);
 }
 
+// What the last window of an earlier run has left in a work folder.
 struct LeftCopies {
     std::string folder;
-    FileStamp archive;  // when it was closed
-    std::vector<OpenedItem> items;
+    std::vector<TabData> archives;
 };
 
-// Whether these are copies of that archive, which may have been renamed since.
-bool areOfArchive(const LeftCopies& left, const TabData& open) {
-    const std::string archive = ArchivePathOf(left.folder);
-    if (archive == open.path) return true;
-    return open.hadFile() && open.stamp == left.archive &&
-           LookUpAtOnce([archive] { return !IsThere(archive); }).value_or(false);
+// Whether that is the archive which was closed. It may have been renamed since.
+bool isSameArchive(const TabData& closed, const TabData& open) {
+    if (closed.path == open.path) return true;
+    return open.hadFile() && open.stamp == closed.stamp &&
+           LookUpAtOnce([archive = closed.path] { return !IsThere(archive); }).value_or(false);
 }
 
 bool holdsOldCopies(const std::vector<OpenedItem>& items) {
@@ -222,35 +160,46 @@ bool holdsOldCopies(const std::vector<OpenedItem>& items) {
 }
 
 // Whether each file is the copy of an entry or lies beside one, as an exported picture. There may be very many.
-bool haveAllPlaces(const std::vector<std::filesystem::path>& files, const std::vector<OpenedItem>& items) {
-    // A program that is tried keeps its settings there, and a database must not lose its journal.
-    const bool isTried = std::ranges::find(items, OpenedItem::Beside, &OpenedItem::way) != items.end();
-    std::set<std::filesystem::path> copies, folders;
-    for (const OpenedItem& item : items) {
-        copies.insert(item.file);
-        folders.insert(std::filesystem::path(item.file).parent_path());
+bool haveAllPlaces(const std::vector<std::filesystem::path>& files, const std::vector<TabData>& archives) {
+    std::set<std::filesystem::path> copies;
+    std::map<std::filesystem::path, const TabData*> folders;  // null: entries that lay there are in two archives by now
+    bool isTried = false;
+    for (const TabData& archive : archives) {
+        for (const OpenedItem& item : archive.openedItems) {
+            copies.insert(item.file);
+            const TabData*& owner = folders.try_emplace(FolderOf(item.file), &archive).first->second;
+            if (owner != &archive) owner = nullptr;
+            isTried |= item.way == OpenedItem::Beside;
+        }
     }
     return std::ranges::all_of(files, [&](const std::filesystem::path& file) {
         if (copies.contains(file)) return true;
         std::filesystem::path above = file.parent_path();
         while (!folders.contains(above) && above.has_relative_path()) above = above.parent_path();
-        return above.has_relative_path() && !isTried && !IsSqliteJournal(file.native());
+        const auto folder = folders.find(above);
+        // A program that is tried keeps its settings there, and a database must not lose its journal.
+        return folder != folders.end() && folder->second && !isTried && !IsSqliteJournal(file.native());
     });
 }
 
-// Whether all that was saved there belongs to entries that are still as they were, or lies beside them. A site is asked
-// when it gets them.
-bool goesIntoArchive(const std::string& folder, std::vector<OpenedItem>& items, const TabData& open) {
-    const bool isOld = holdsOldCopies(items);
-    const std::vector<OpenedItem*> edited = EditedItems(items);
-    const std::vector<std::filesystem::path> work = WorkIn(folder);
+// Whether these entries are still as they were. A site is asked when it gets the edits.
+bool hasEntriesOf(const TabData& open, const std::vector<OpenedItem*>& edited) {
+    const auto hasEntry = [&](const OpenedItem* item) {
+        return open.entries->findNamed(item->name()) != ArcEntryMap::None;
+    };
+    return open.isSite() || std::ranges::all_of(edited, hasEntry);
+}
+
+// Whether the archive gets its copies: all that was saved in the folder has a place, and its own edits still have their
+// entries.
+bool goesIntoArchive(const LeftCopies& left, TabData& closed, const TabData& open) {
+    const bool isOld = std::ranges::any_of(left.archives, holdsOldCopies, &TabData::openedItems);
+    const std::vector<OpenedItem*> edited = EditedItems(closed.openedItems);
+    const std::vector<std::filesystem::path> work = WorkIn(left.folder);
     // What nobody needs goes a day after its archive was closed. Whoever opens that every day would otherwise keep all
     // that he has ever opened or dragged out of it.
-    if (isOld && edited.empty() && work.empty() && ProgramsUsing(folder).empty()) return false;
-    const auto hasNoEntry = [&](const OpenedItem* item) {
-        return !open.isSite() && open.entries->findNamed(item->name()) == ArcEntryMap::None;
-    };
-    return std::ranges::none_of(edited, hasNoEntry) && haveAllPlaces(work, items);
+    if (isOld && edited.empty() && work.empty() && ProgramsUsing(left.folder).empty()) return false;
+    return hasEntriesOf(open, edited) && haveAllPlaces(work, left.archives);
 }
 
 // What the last windows of earlier runs have left, and nobody has taken over since.
@@ -259,13 +208,33 @@ std::vector<LeftCopies> leftByEarlierRuns() {
     const std::string name = listForLaterRun();
     for (const std::filesystem::path& run : RunsIn(WorkPlace())) {
         for (const std::string folder : FoldersIn(run)) {
-            if (!IsThere(folder + name) || IsAdopted(folder)) continue;
-            TabData left;
-            const FileStamp archive = readList(left, folder + name);
-            all.push_back({folder, archive, std::move(left.openedItems)});
+            if (IsThere(folder + name) && !IsAdopted(folder)) all.push_back({folder, ReadCopyList(folder + name)});
         }
     }
     return all;
+}
+
+void giveCopies(TabData& open, TabData& closed) {
+    if (open.workFolder.empty()) open.workFolder = closed.workFolder;
+    std::ranges::move(closed.openedItems, std::back_inserter(open.openedItems));
+}
+
+// This window has the folder now. Its open archives get their copies there, and it knows those of others as if it had
+// closed these archives itself.
+void goOnWith(CKAVORODoc& document, LeftCopies& left) {
+    const auto archives = std::make_shared<std::vector<TabData>>(std::move(left.archives));
+    const auto note = [&document, archives, folder = left.folder] {
+        for (TabData& closed : *archives) {
+            closed.entries->stamp = closed.stamp;  // by which it is known again when it has got another name
+            TabData* const open = document.findTab(closed.path);
+            if (open && hasEntriesOf(*open, EditedItems(closed.openedItems)))
+                giveCopies(*open, closed);
+            else
+                document.leaveCopies(closed);
+        }
+        document.holdCopies(folder);
+    };
+    document.whenAtRest(note, [folder = left.folder] { CloseOpenedFolder(folder); });
 }
 
 // Takes over what the last window of an earlier run has left of the archive. What does not go into it any more stays
@@ -274,14 +243,18 @@ bool takeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
     const TabData* const open = document.findTab(archive);
     bool hasSome = false;
     for (LeftCopies& left : open ? leftByEarlierRuns() : std::vector<LeftCopies>()) {
-        const std::string& folder = left.folder;
-        if (!areOfArchive(left, *open) || !goesIntoArchive(folder, left.items, *open)) continue;
-        // Of several windows that open the archive now only one gets them.
-        std::error_code taken;
-        std::filesystem::rename(folder + listForLaterRun(), folder + listName, taken);
-        if (taken) continue;
-        NameArchiveOf(folder, archive, archive);  // it may have been renamed
-        NoteClosedCopies(document, archive, folder);
+        const auto closed =
+            std::ranges::find_if(left.archives, [&](const TabData& one) { return isSameArchive(one, *open); });
+        if (closed == left.archives.end() || !goesIntoArchive(left, *closed, *open)) continue;
+        // Of several windows that open archives with copies there only one gets them, and the others ask it.
+        std::error_code ignored;
+        if (!std::filesystem::remove(left.folder + listForLaterRun(), ignored)) continue;
+        if (!AdoptOpenedFolder(left.folder)) continue;
+        // It may have been renamed, and whoever packs it is told of the edits.
+        if (ArchivePathOf(left.folder) == closed->path) NameArchiveOf(left.folder, archive, archive);
+        NameMovedCopies(closed->openedItems, closed->workFolder, archive);
+        closed->path = archive;
+        goOnWith(document, left);
         hasSome = true;
     }
     return hasSome;
@@ -294,7 +267,7 @@ MovedCopies LeaveCopies(TabData& tab) {
     // What came along with entries of other archives lies in the folders of these. The list of it needs one, too.
     if (tab.workFolder.empty() && !tab.openedItems.empty()) tab.workFolder = CreateTempWorkFolder("opened", trouble);
     if (tab.workFolder.empty()) return {};  // then they stay, and closing the tab asks about them
-    if (!writeList(tab, tab.workFolder + listName)) return {};
+    if (!WriteCopyList(tab.workFolder + listName, {&tab, 1})) return {};
     tab.openedItems.clear();
     Descriptor held = LeaveOpenedFolder(tab.workFolder);
     return {std::exchange(tab.workFolder, {}), std::move(held)};
@@ -303,11 +276,13 @@ MovedCopies LeaveCopies(TabData& tab) {
 void TakeOverCopies(TabData& tab, const std::string& folder) {
     if (folder.empty() || !AdoptOpenedFolder(folder)) return;
     if (tab.workFolder.empty()) tab.workFolder = folder;
-    const size_t known = tab.openedItems.size();
-    readList(tab, folder + listName);
-    // Once the other window has ended, nobody else holds the folder of an archive that is closed.
-    for (const OpenedItem& item : std::span(tab.openedItems).subspan(known)) {
-        if (!IsBelow(item.file, folder)) AdoptOpenedFolder(LaidFolder::around(item.file).path.parent_path());
+    for (TabData& other : ReadCopyList(folder + listName)) {
+        tab.toldBeside.merge(other.toldBeside);
+        for (OpenedItem& item : other.openedItems) {
+            // Once the other window has ended, nobody else holds the folder of an archive that is closed.
+            if (!IsBelow(item.file, folder)) AdoptOpenedFolder(LaidFolder::around(item.file).path.parent_path());
+            tab.openedItems.push_back(std::move(item));
+        }
     }
     std::error_code ignored;
     std::filesystem::remove(folder + listName, ignored);
@@ -404,8 +379,7 @@ void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const st
     const auto note = [&document, closed] {
         TabData* const open = document.findTab(closed->path);
         if (!open) return document.leaveCopies(*closed);
-        if (open->workFolder.empty()) open->workFolder = closed->workFolder;
-        std::ranges::move(closed->openedItems, std::back_inserter(open->openedItems));
+        giveCopies(*open, *closed);
     };
     document.whenAtRest(note, [folder] { CloseOpenedFolder(folder); });
 }
@@ -422,13 +396,15 @@ void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const s
     for (const Instance& other : OtherInstances()) AskInstance(other, request, take);
 }
 
-std::set<std::string> ArchivesToGetEdits() {
+std::set<std::string> ArchivesToGetEdits(const ClosedCopies& closed) {
+    std::vector<TabData> all = closed.archives();
+    for (LeftCopies& left : leftByEarlierRuns()) std::ranges::move(left.archives, std::back_inserter(all));
     std::set<std::string> archives;
-    for (LeftCopies& left : leftByEarlierRuns()) {
-        const std::string archive = ArchivePathOf(left.folder);
-        if (EditedItems(left.items).empty() || LiesInWorkFolder("opened", archive)) continue;
+    for (TabData& one : all) {
+        const std::string archive = one.path;
+        if (EditedItems(one.openedItems).empty() || LiesInWorkFolder("opened", archive)) continue;
         const FileStamp now = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
-        const bool isSame = now != FileStamp{} && now == left.archive;
+        const bool isSame = now != FileStamp{} && now == one.stamp;
         if (isSame || IsFtpUrl(archive)) archives.insert(archive);  // a site is asked when it gets them
     }
     return archives;

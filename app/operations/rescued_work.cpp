@@ -2,8 +2,12 @@
 
 #include "app/operations/save_as.h"
 #include "common/archives/probe.h"
+#include "common/base/descriptor.h"
 #include "common/files/disk_names.h"
+#include "common/files/laid_folder.h"
 #include "common/files/move_file.h"
+#include "common/files/rescue.h"
+#include "common/files/run_folders.h"
 #include "common/files/times.h"
 #include "common/text/texts.h"
 
@@ -22,11 +26,16 @@ fs::path withName(const fs::path& file) {
 
 }  // namespace
 
-std::vector<fs::path> RescueLeftWork(const Cleaning& cleaning) {
+std::vector<fs::path> RescueLeftWork(const Cleaning& cleaning, const std::set<fs::path>& closed) {
     const std::string placeholder = GetText(Str::NewArchivePlaceholder);
     std::vector<fs::path> files = CleanTempWorkFolders(cleaning);
     for (fs::path& file : files) {
         if (file.filename().native().starts_with(placeholder)) file = withName(file);
+    }
+    for (const fs::path& laid : closed) {
+        const fs::path run = laid.parent_path().parent_path();
+        Descriptor lock;
+        if (!IsOwnRun(run) && IsRunOver(run, lock)) RescueAll(LaidFolder(laid).work(), files);
     }
     return files;
 }

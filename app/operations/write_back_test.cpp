@@ -28,6 +28,7 @@
 #include "app/operations/moved_copies.h"
 #include "app/operations/nested_edits.h"
 #include "app/operations/release_tab.h"
+#include "app/operations/rescued_work.h"
 #include "app/operations/store_files.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
@@ -1390,23 +1391,33 @@ TEST_F(WriteBack, OnlyOneWindowOffersWhatIsSavedInANewFolderAroundAMovedEntry) {
 }
 
 TEST_F(WriteBack, AWindowThatOpensAnArchiveAgainLeavesEditsOfMovedEntriesToTheirOwn) {
-    const std::string archive = makeZip({{"doc", "text"}});
-    ASSERT_TRUE(document.openArchive(archive));
-    const std::string copy = lentCopy(document);
-    CKAVORODoc other{AskBeforeRelease}, third{AskBeforeRelease};
-    other.current().openedItems = std::exchange(document.current().openedItems, {});
-    EXPECT_TRUE(document.mayClose());
-    for (const auto& closed : document.closedCopies().takeAll())
-        NoteClosedCopies(other, closed->path, LeaveCopies(*closed).folder);
-    std::ofstream(copy) << "edited";
+    for (const bool isOwnOpen : {true, false}) {
+        const std::string archive = makeZip({{"doc", "text"}});
+        ASSERT_EQ(run("cp a.zip own.zip"), 0);
+        CKAVORODoc closing{AskBeforeRelease}, other{AskBeforeRelease}, third{AskBeforeRelease};
+        ASSERT_TRUE(closing.openArchive(archive) && other.openArchive(folder / "own.zip"));
+        const std::string copy = lentCopy(closing);
+        other.current().openedItems = std::exchange(closing.current().openedItems, {});
+        EXPECT_TRUE(closing.mayClose());
+        for (const auto& closed : closing.closedCopies().takeAll())
+            NoteClosedCopies(other, closed->path, LeaveCopies(*closed).folder);
+        if (!isOwnOpen) {
+            ASSERT_TRUE(other.closeTab(other.current()));
+        }
+        std::ofstream(copy) << "edited";
 
-    const ScriptedUser user;
-    ASSERT_TRUE(third.openArchive(archive));
-    NoteClosedCopies(third, archive, GiveClosedCopies(other, archive));
-    EXPECT_FALSE(third.current().workFolder.empty());
-    EXPECT_TRUE(third.closeTab(third.current()));
-    EXPECT_TRUE(user.said.empty()) << "it is no new file that belongs into this archive";
-    EXPECT_TRUE(other.current().openedItems.at(0).isEdited());
+        const ScriptedUser user;
+        ASSERT_TRUE(third.openArchive(archive));
+        NoteClosedCopies(third, archive, GiveClosedCopies(other, archive));
+        EXPECT_FALSE(third.current().workFolder.empty());
+        EXPECT_FALSE(other.closedCopies().hasElsewhereFrom(third.current().workFolder)) << "that one has it itself";
+        EXPECT_TRUE(third.closeTab(third.current()));
+        EXPECT_TRUE(user.said.empty()) << "it is no new file that belongs into this archive";
+        if (!isOwnOpen) {
+            ASSERT_TRUE(other.openArchive(folder / "own.zip"));
+        }
+        EXPECT_TRUE(other.current().openedItems.at(0).isEdited());
+    }
 }
 
 TEST_F(WriteBack, OnlyCopiesOfWhatHasMovedGoAlongToAnotherWindowWhichKeepsThem) {
@@ -1628,6 +1639,80 @@ TEST_F(WriteBack, TheNextRunOffersWhatLiesBesideAnEntryUnlessItBelongsElsewhere)
     }
 }
 
+// Its copy lies among those of the archive where it was. Editors save both, the moved one and its old neighbour, before
+// each run.
+TEST_F(WriteBack, LaterRunsOfferEditsAlsoWhereAnEntryHasMovedToAnotherArchive) {
+    using Run = std::vector<std::string>;  // the archives that it opens
+    const std::vector<Run> cases[] = {
+        {{"old.zip"}, {"a.zip"}, {"old.zip", "a.zip"}}, {{"a.zip"}, {"old.zip"}, {"old.zip"}},
+        {{"old.zip", "a.zip"}, {"a.zip"}, {"a.zip"}},   {{"a.zip", "old.zip"}, {}, {"old.zip"}},
+        {{}, {"old.zip"}, {"a.zip", "old.zip"}},
+    };
+    folder = UserFolder(UserPlace::Data) / "archives";  // the usual one ends with the run
+    fs::create_directories(folder);
+    size_t number = 0;
+    for (const std::vector<Run>& runs : cases) {
+        const bool areOpenedTogether = number++ % 2;
+        SCOPED_TRACE(number);
+        ASSERT_EQ(run("rm -rf *.zip; echo text > moved; echo text > stayed; echo text > own"), 0);
+        ASSERT_EQ(run("zip -q old.zip moved stayed; zip -q a.zip own"), 0);
+        std::vector<std::string> copies;
+        {
+            CKAVORODoc last{AskBeforeRelease};
+            TabData& old = last.current();
+            ASSERT_TRUE(last.openArchive(folder / "old.zip"));
+            copies = OpenedCopies(last, areOpenedTogether ? std::vector<uint32_t>{0, 1} : std::vector<uint32_t>{0});
+            if (!areOpenedTogether) copies.push_back(OpenedCopies(last, {1}).at(0));
+            for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+            const std::shared_ptr<const ArcEntryMap> before = old.entries;
+            ASSERT_EQ(run("zip -qd old.zip moved; zip -q a.zip moved"), 0);
+            ASSERT_TRUE(last.refresh(old) && last.openArchive(folder / "a.zip", last.addTab()));
+            FollowMovedEntries(old, *before, *last.findTab(folder / "a.zip"), {{.path = "moved"}}, {"moved"});
+            ASSERT_TRUE(last.mayClose());
+            HandOnClosedCopies(last);
+        }
+        std::string inOld = "text", inNew = "text";
+        for (const Run& opened : runs) {
+            RemoveOwnWorkFolders();  // the program has ended
+            const std::string text = "edit" + std::to_string(&opened - runs.data());
+            SCOPED_TRACE(text);
+            for (const std::string& copy : copies) std::ofstream(copy) << text << std::endl;
+            CKAVORODoc next{AskBeforeRelease};
+            const ScriptedUser user({{Button::Yes}, {Button::Yes}, {Button::Yes}});
+            std::set<std::string> left = {"moved (a.zip)", "stayed (old.zip)"};
+            std::set<std::string> closed = {folder / "a.zip", folder / "old.zip"};
+            for (const std::string& name : opened) {
+                ASSERT_TRUE(next.openArchive(folder / name, next.addTab()));
+                FetchClosedCopies(next, folder / name, [] {});
+                left.erase(name == "a.zip" ? "moved (a.zip)" : "stayed (old.zip)");
+                closed.erase(folder / name);
+                (name == "a.zip" ? inNew : inOld) = text;
+            }
+            for (const std::string& name : opened)
+                EXPECT_TRUE(WriteBackOpenedItems(next, *next.findTab(folder / name), WriteBackWhen::Returning));
+            EXPECT_EQ(user.said.size(), opened.size());
+            std::set<std::string> rescued;
+            for (const fs::path& file : RescueLeftWork({}, next.closedCopies().laidFolders())) {
+                rescued.insert(file.filename());
+                fs::remove(file);
+            }
+            EXPECT_EQ(rescued, left) << "only what is not offered";
+            EXPECT_EQ(ArchivesToGetEdits(next.closedCopies()), closed) << "what the user is told must be true";
+            if (opened.size() > 1) {
+                EXPECT_TRUE(next.closeTab(*next.findTab(folder / opened.back())));
+                EXPECT_TRUE(IsAdopted(fs::path(copies[0]).parent_path().parent_path())) << "the other still needs it";
+            }
+            EXPECT_TRUE(next.mayClose());
+            HandOnClosedCopies(next);
+            EXPECT_EQ(next.closedCopies().savedSince(), std::set<std::string>());
+            EXPECT_EQ(run("test \"$(unzip -p old.zip)\" = " + inOld), 0);
+            EXPECT_EQ(run("test \"$(unzip -p a.zip moved)\" = " + inNew), 0);
+            EXPECT_EQ(names(), "moved own ");
+        }
+        for (const std::string& copy : copies) fs::remove_all(fs::path(copy).parent_path().parent_path());
+    }
+}
+
 TEST_F(WriteBack, ALaterRunLeavesCopiesAloneThatNobodyHasUsedForADay) {
     const std::string archive = makeZip({{"doc", "text"}});
     for (const bool isOld : {false, true}) {
@@ -1810,6 +1895,27 @@ TEST_F(WriteBack, AnExportFollowsItsDocumentToAnotherArchiveWhileTheirNeighbourS
         ASSERT_EQ(run("mv old.zip a.zip"), 0);
         EXPECT_EQ(names(), "docs/notes docs/old ");
     }
+}
+
+TEST_F(WriteBack, AnExportIsNotOfferedToTheArchiveThatItsDocumentHasLeft) {
+    ASSERT_EQ(run("echo 1 > old; echo 2 > new; zip -q old.zip old new; zip -q a.zip new"), 0);
+    CKAVORODoc closing{AskBeforeRelease};
+    TabData& old = closing.current();
+    ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(folder / "a.zip", closing.addTab()));
+    const std::vector<std::string> copies = OpenedCopies(closing, {old.entries->find("new"), old.entries->find("old")});
+    for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+    const std::shared_ptr<const ArcEntryMap> before = old.entries;
+    ASSERT_EQ(run("zip -qd old.zip new"), 0);
+    ASSERT_TRUE(closing.refresh(old));
+    FollowMovedEntries(old, *before, *closing.findTab(folder / "a.zip"), {{.path = "new"}}, {"new"});
+    ASSERT_TRUE(closing.closeTab(*closing.findTab(folder / "a.zip")));
+    write(copies.at(0) + ".pdf", "exported");
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(closing, old, WriteBackWhen::Returning));
+    EXPECT_EQ(user.said.size(), 0u);
+    EXPECT_TRUE(closing.openArchive(folder / "a.zip", closing.addTab()));
+    EXPECT_TRUE(closing.mayClose());
+    EXPECT_EQ(names(), "new new.pdf ");
 }
 
 TEST_F(WriteBack, CopiesThatNoOtherWindowTakesAreNoWork) {

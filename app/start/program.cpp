@@ -93,7 +93,7 @@ bool isInRescueFolder(const std::filesystem::path& file) {
 }
 
 // Work that a run left behind when it was killed.
-void tellRescued(const std::vector<std::filesystem::path>& files) {
+void tellRescued(const std::vector<std::filesystem::path>& files, const std::set<std::string>& archives) {
     QString names = firstNames(files);
     const bool areSafe = std::ranges::all_of(files, isInRescueFolder);
     if (!areSafe) {
@@ -102,7 +102,6 @@ void tellRescued(const std::vector<std::filesystem::path>& files) {
     }
     if (std::ranges::any_of(files, WasEncrypted))
         names += "\n\n暗号化された書庫から取り出したファイルは、暗号化されないまま置かれています。";
-    const std::set<std::string> archives = ArchivesToGetEdits();
     if (!archives.empty())
         names +=
             "\n\n次の書庫を開くと、編集したファイルを書庫に保存するかどうかを確認します。\n" + firstNames(archives);
@@ -243,8 +242,9 @@ void Program::startLook() {
 // At the window's start also what the runs that are gone have decrypted goes.
 void Program::rescueLeftWork(CMainFrame& window, const Cleaning& cleaning) {
     if (m_isRescuing.exchange(true)) return;
-    QThreadPool::globalInstance()->start([this, shown = QPointer(&window), cleaning] {
-        std::vector<std::filesystem::path> rescued = RescueLeftWork(cleaning);
+    const std::set<std::filesystem::path> closed = window.document().closedCopies().laidFolders();
+    QThreadPool::globalInstance()->start([this, shown = QPointer(&window), cleaning, closed] {
+        std::vector<std::filesystem::path> rescued = RescueLeftWork(cleaning, closed);
         if (!cleaning.onlyEnded) RemoveSecretCopies(Runs::Dead, cleaning.clipboard);
         m_isRescuing = false;
         // It is told but once, so at the latest when the window closes.
@@ -254,7 +254,9 @@ void Program::rescueLeftWork(CMainFrame& window, const Cleaning& cleaning) {
                 return !isInRescueFolder(file) && !m_toldInPlace.insert(file).second;
             });
             if (rescued.empty()) return;
-            const auto say = [rescued] { tellRescued(rescued); };
+            const auto say = [shown, rescued] {
+                tellRescued(rescued, ArchivesToGetEdits(shown ? shown->document().closedCopies() : ClosedCopies()));
+            };
             if (m_signalled) return;
             if (!shown)
                 say();
