@@ -139,13 +139,19 @@ TEST_F(SfxBuilder, AnLzhArchiveWithoutItsEndMarkIsTakenWhateverItsLastByte) {
 }
 
 // One stored file, as old archivers wrote it.
-std::string lzhMember(const std::string& name, const std::string& contents, char system = 'M') {
-    const auto size = static_cast<uint32_t>(contents.size());
+std::string lzhMember(const std::string& name, const std::string& contents, char system = 'M', uint32_t codePage = 0) {
+    const std::string mark = codePage ? ByteWriter().u8(0x46).u32(codePage).u16(0).bytes : "";
+    const auto size = static_cast<uint32_t>(contents.size()), markSize = static_cast<uint32_t>(mark.size());
     ByteWriter header;
-    header.text("-lh0-").u32(size).u32(size).u32(0x5A214000).u8(0x20).u8(1).u8(static_cast<uint8_t>(name.size()));
-    header.text(name).u16(Crc16(0, contents)).u8(static_cast<uint8_t>(system)).u16(0);
+    header.text("-lh0-").u32(size + markSize).u32(size).u32(0x5A214000).u8(0x20).u8(1);
+    header.u8(static_cast<uint8_t>(name.size()))
+        .text(name)
+        .u16(Crc16(0, contents))
+        .u8(static_cast<uint8_t>(system))
+        .u16(static_cast<uint16_t>(markSize));
     const uint8_t sum = std::accumulate(header.bytes.begin(), header.bytes.end(), uint8_t{0});
-    return ByteWriter().u8(static_cast<uint8_t>(header.bytes.size())).u8(sum).text(header.bytes + contents).bytes;
+    const auto headerSize = static_cast<uint8_t>(header.bytes.size());
+    return ByteWriter().u8(headerSize).u8(sum).text(header.bytes + mark + contents).bytes;
 }
 
 // What follows the end, names of other systems and what old ones wrote around the contents.
@@ -157,6 +163,7 @@ TEST_F(SfxBuilder, OddArchivesArriveAsTheWindowShowsThem) {
     write(folder / "amiga.lzh", lzhMember("a\0a note"s, "data") + end);
     write(folder / "mac.lzh", lzhMember("a", frame + "data" + std::string(124, '\0'), 'm') + end);
     write(folder / "unix.lzh", lzhMember(inEucJp, "data") + end);
+    write(folder / "unix-marked.lzh", lzhMember(inEucJp, "data", 'M', 51932) + end);
     write(in / "a", "data");
     write(in / "12345678", "data");
     shell("zip -q0 ../unix.zip 12345678; zip -q0 ../deleted.zip noise.bin a");
@@ -167,8 +174,8 @@ TEST_F(SfxBuilder, OddArchivesArriveAsTheWindowShowsThem) {
         "python3 -c \"import zipfile\nz = zipfile.ZipFile('../deleted.zip', 'a')\n"
         "z._didModify = z.filelist.pop(0)\nz.close()\"");
 
-    for (const std::string name :
-         {"followed.lzh", "filled.lzh", "amiga.lzh", "mac.lzh", "unix.lzh", "unix.zip", "deleted.zip"}) {
+    for (const std::string name : {"followed.lzh", "filled.lzh", "amiga.lzh", "mac.lzh", "unix.lzh", "unix-marked.lzh",
+                                   "unix.zip", "deleted.zip"}) {
         SCOPED_TRACE(name);
         const fs::path program = folder / (name + ".run"), file = out / (name.starts_with("unix") ? "ひらがな" : "a");
         ASSERT_EQ(turnInto(program, folder / name), ArcDone);

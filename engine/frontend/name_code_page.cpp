@@ -38,6 +38,24 @@ bool isEucJpText(std::string_view name, size_t& kana) {
     return true;
 }
 
+// Whether EUC-JP would begin a word with a small vowel, which in Japanese stands behind another Kana. Such are the
+// Korean letters on their own by which dictionaries are divided: "ㄱ-ㅎ" reads as "ぁ-ぞ".
+bool hasKoreanLetter(std::string_view name) {
+    constexpr char third = '\x8F', hiragana = '\xA4', katakana = '\xA5';
+    constexpr std::string_view smallVowels = "\xA1\xA3\xA5\xA7\xA9";
+    char before = 0;
+    for (size_t at = 0; at + 1 < name.size(); ++at) {
+        const char lead = name[at];
+        if (lead & 0x80) {
+            const bool isVowel = lead == hiragana && smallVowels.find(name[at + 1]) != smallVowels.npos;
+            if (isVowel && before != hiragana && before != katakana) return true;
+            at += lead == third ? 2 : 1;
+        }
+        before = lead;
+    }
+    return false;
+}
+
 // Two Japanese syllables in a row. Hardly any other text reads like that.
 bool hasKana(std::string_view name) {
     const auto isKana = [&](size_t at) {
@@ -219,11 +237,13 @@ void NameCoding::look(std::string_view path) {
     m_likelierEucJp += likelierEucJp;
     // The dots in "ｴｲ･ｱｲ･ｴｽ" begin letters like Kana, too.
     if (likelierEucJp > 0) m_eucKana += kana;
+    const bool isKorean = hasKoreanLetter(name);
+    m_hasKoreanLetter |= isKorean;
     if (m_page != japanese || m_hasKana) return;
     m_hasKana = hasKana(name);
     if (m_hasKana) return;
     if (m_doubted.empty() && isHardlyJapanese(name)) m_doubted = name;
-    if (m_byChance.empty() && (likelierEucJp > clearlyEucJp || isKatakanaByChance(name))) m_byChance = name;
+    if (m_byChance.empty() && (isKorean || likelierEucJp > clearlyEucJp || isKatakanaByChance(name))) m_byChance = name;
 }
 
 const std::string& NameCoding::unexplained() const {

@@ -25,7 +25,7 @@ public:
     // The first that no usual coding explains. Where others are Japanese beyond doubt, one that only looks odd is, too.
     // Half-width Katakana are doubted only where all names are pairs of bytes, as Chinese and Korean ones are.
     const std::string& unexplained() const;
-    bool isEucJp() const { return m_mayBeEucJp && m_eucKana > 1 && !m_hasOtherThanEuc; }
+    bool isEucJp() const { return m_mayBeEucJp && m_eucKana > 1 && !m_hasOtherThanEuc && !m_hasKoreanLetter; }
     // Chinese and Korean names look like that, too. So the user is asked.
     bool isPerhapsEucJp() const { return m_mayBeEucJp && !m_hasOtherThanEuc && m_likelierEucJp > clearlyEucJp; }
     // What the names look like here may be nothing that anybody has written.
@@ -49,7 +49,7 @@ private:
     std::string m_strange, m_doubted, m_byChance;
     bool m_mayBeEucJp;  // where the usual page is Japanese, too
     bool m_hasUtf8 = false, m_hasOther = false, m_hasUnusualLetters = false, m_hasOtherThanEuc = false,
-         m_hasKana = false, m_hasDoubted = false, m_isExplained = false;
+         m_hasKana = false, m_hasDoubted = false, m_isExplained = false, m_hasKoreanLetter = false;
     size_t m_eucKana = 0;
     int64_t m_likelierEucJp = 0;
 };

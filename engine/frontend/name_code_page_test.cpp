@@ -135,6 +135,8 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         {"صور.jpg", 1256, true},
         {"تقرير.doc", 1256, true},
         {"รายงาน/เอกสารประกอบ 2.docx", 874, true},
+        {"พจนานุกรม.txt", 874, true},
+        {"ﾓｳ､ﾀﾞﾒ｡.txt", japanese, false},
         {"茱萸.txt", japanese, false},
         {"ﾀｰﾐﾅﾙｴﾐｭﾚｰﾀｰ.txt", japanese, false},
         {"webデザインab.txt", japanese, false},
@@ -166,6 +168,7 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
         {"发票.pdf", 936, true},
         {"报价单 5.xls", 936, true},
         {"계약서.pdf", korean, true},
+        {"국어사전/ㄱ-ㅎ.txt", korean, true},
         {"ｺﾋﾟｰﾘｽﾄ.txt", japanese, false},
         {"ﾋﾛｴｷﾏｴ.txt", japanese, false},
         {"珈琲ﾒﾆｭｰ.txt", japanese, false},
@@ -179,7 +182,7 @@ TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
     for (const auto& each : cases) {
         NameCoding coding(japanese);
         coding.look(EncodeText(each.name, each.page));
-        EXPECT_EQ(!coding.unexplained().empty(), each.isDoubted) << each.name;
+        EXPECT_EQ(!coding.isEucJp() && !coding.unexplained().empty(), each.isDoubted) << each.name;
     }
     // Among Japanese names it is one of theirs.
     NameCoding coding(japanese);

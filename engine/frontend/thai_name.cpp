@@ -3,8 +3,8 @@
 #include <cstdint>
 
 // In the Thai code page all consonants and many vowels are what half-width Katakana are in the Japanese one. Thai is
-// told by its spelling: a vowel or tone stands only at a consonant. Some of them must read as Kanji, since half-width
-// words alone can look like that.
+// told by its spelling: a vowel or tone stands only at a consonant. Half-width words alone can look like that. So some
+// of them must read as Kanji, or a consonant as a full stop or comma in front of a letter.
 
 namespace {
 
@@ -38,16 +38,22 @@ bool mayFollow(Sign before, Sign sign) {
 
 bool IsThaiName(std::string_view name) {
     constexpr int fewest = 3;  // rare Kanji, as in "茱萸", have two by chance
-    constexpr uint8_t firstKanji = 0xE0;
+    constexpr int fewestWithMark = 2;
+    constexpr uint8_t firstKanji = 0xE0, fullStop = 0xA1, comma = 0xA4, firstLetter = 0xA6;
     int vowelsAndTones = 0;
-    bool hasKanji = false;
+    bool hasKanji = false, hasMarkInWord = false;
+    uint8_t last = 0;
     Sign before = Sign::None;
     for (const char byte : name) {
         const Sign sign = signOf(byte);
         if ((sign == Sign::None && byte & 0x80) || !mayFollow(before, sign)) return false;
         vowelsAndTones += sign != Sign::None && sign != Sign::Consonant && sign != Sign::Repetition;
-        hasKanji |= static_cast<uint8_t>(byte) >= firstKanji;
+        const auto letter = static_cast<uint8_t>(byte);
+        hasKanji |= letter >= firstKanji;
+        hasMarkInWord |= (last == fullStop || last == comma) && letter >= firstLetter;
         before = sign;
+        last = letter;
     }
-    return hasKanji && vowelsAndTones >= fewest && before != Sign::VowelInFront;
+    const bool isMeantSo = hasKanji ? vowelsAndTones >= fewest : hasMarkInWord && vowelsAndTones >= fewestWithMark;
+    return isMeantSo && before != Sign::VowelInFront;
 }

@@ -5,6 +5,7 @@
 #include "common/text/texts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/lzh/decoder.h"
+#include "engine/formats/lzh/extended.h"
 #include "engine/formats/lzh/lzh_handler.h"
 #include "engine/formats/lzh/mac_frame.h"
 #include "engine/frontend/new_archive_file.h"
@@ -39,12 +40,18 @@ public:
 private:
     // Macs put the contents into a frame, and OS-9 has headers of its own.
     static bool isOfOldSystem(const LzhHeader& header) { return header.system == 'm' || header.system == 'K'; }
+    // The stub reads UTF-8 and Japanese.
+    static bool isInOtherPage(const LzhHeader& header) {
+        return header.oldPage && header.oldPage != LzhExtended::Japanese;
+    }
     bool isPlain(const LzhHeader& header) const {
-        return !isOfOldSystem(header) && (m_archive.hasJapaneseNames() || IsAscii(header.path));
+        const bool isReadable = m_archive.hasJapaneseNames() && !isInOtherPage(header);
+        return !isOfOldSystem(header) && (isReadable || IsAscii(header.path));
     }
 
-    bool write(const LzhHeader& header) {
+    bool write(LzhHeader header) {
         if (isPlain(header)) return m_file.copy(m_archive.file(), header.at, header.end());
+        if (isInOtherPage(header)) header.oldPage = 0;
         const bool hasContents = LzhMethodOf(header.method) != LzhMethod::Folder;
         if (hasContents && (isOfOldSystem(header) || !header.hasCrc)) return store(header);
         return m_file.write(MakeLzhHeader(header)) && m_file.copy(m_archive.file(), header.dataAt, header.end());

@@ -172,7 +172,7 @@ bool makePath(const LzhNames& names, NameParts& parts, LzhHeader& header) {
     const int page = parts.codePage        ? parts.codePage
                      : IsValidUtf8(stored) ? LzhExtended::Utf8
                                            : names.coding.codePage();
-    header.isJapanese = page == LzhExtended::Japanese && !IsAscii(stored);
+    header.oldPage = page == LzhExtended::Utf8 || IsAscii(stored) ? 0 : page;
     // Some writers give in UTF-16 only the part that needs it.
     if (!parts.wideName.empty() || !parts.wideFolder.empty()) {
         const auto best = [&](const std::u16string& wide, const std::string& narrow) {

@@ -46,7 +46,7 @@ struct LzhHeader {
     bool hasCrc = true;
     std::string path;                                      // UTF-8; a folder's ends with "/"
     std::string unmarked;                                  // the path's bytes, when nothing says how to read them
-    bool isJapanese = false;                               // the texts are in code page 932, as far as that holds them
+    int oldPage = 0;                                       // the texts are in it, as far as it holds them; 0: UTF-8
     std::string link;                                      // where a symbolic link leads
     std::string comment;                                   // UTF-8
     std::vector<std::pair<uint8_t, std::string>> further;  // extended headers that only pass through a change

@@ -11,6 +11,7 @@
 #include "common/text/coding.h"
 #include "engine/formats/lzh/pack_files.h"
 #include "engine/frontend/archive_test.h"
+#include "engine/frontend/name_code_page.h"
 
 namespace fs = std::filesystem;
 
@@ -22,6 +23,17 @@ protected:
 };
 
 const char* const allNames = "readme.txt docs docs/a.txt docs/deep/日本語.txt run.sh";
+
+// An archive of one empty file, whose name is stored in these bytes.
+std::string oldArchive(const std::string& name) {
+    LzhHeader header;
+    header.path = std::string(name.size(), 'x');
+    header.level = 0;
+    std::string bytes = MakeLzhHeader(header);
+    for (const char byte : name) bytes[1] = static_cast<char>(bytes[1] + byte - 'x');  // the header's sum
+    bytes.replace(bytes.find(header.path), name.size(), name);
+    return bytes + std::string(1, 0);
+}
 
 }  // namespace
 
@@ -330,16 +342,7 @@ TEST_F(Lzh, FilesOfOldMacsComeOutAsTheirData) {
 }
 
 TEST_F(Lzh, NewNamesAreStoredLikeTheOldOnes) {
-    const std::string old = EncodeText("表", 932);  // two bytes, of which the second is a backslash
-    LzhHeader header;
-    header.path = "xx";
-    header.level = 0;
-    std::string bytes = MakeLzhHeader(header);
-    for (size_t i = 0; i < old.size(); ++i) {
-        bytes[1] = static_cast<char>(bytes[1] + old[i] - 'x');  // the header's sum
-        bytes[bytes.find('x')] = old[i];
-    }
-    write(bytes + std::string(1, 0));
+    write(oldArchive(EncodeText("表", 932)));  // two bytes, of which the second is a backslash
     ASSERT_EQ(list(), "表");
     put("能力.txt", "new");
     put("한국.txt", "in no Japanese code page");
@@ -350,6 +353,25 @@ TEST_F(Lzh, NewNamesAreStoredLikeTheOldOnes) {
     EXPECT_EQ(list(), "予定 能力.txt 한국.txt docs/deep/日本語.txt 覚書");
     for (const char* name : {"予定", "能力.txt", "日本語.txt", "覚書"})
         EXPECT_NE(read(archive).find(EncodeText(name, 932)), std::string::npos) << name;
+}
+
+// Programs of DOS know no mark, and would show a changed entry in a folder of its own.
+TEST_F(Lzh, NewNamesAreStoredInTheForeignPageThatTheUserHasChosen) {
+    constexpr int russian = 866, ofWindows = 1251;  // in which "я" would part a folder's name
+    static int chosen;
+    host.codePage = [](void*, const char*, size_t) { return chosen; };
+    fs::create_directory(source / "моя");
+    for (const int page : {russian, ofWindows}) {
+        chosen = page;
+        ForgetNameCodePage(archive);
+        write(oldArchive(EncodeText("Словарь.txt", chosen)));
+        put("Словарь.txt", "new");
+        put("моя/Рыба.txt", "new");
+        ASSERT_EQ(run('a', {{"Словарь.txt"}, {"моя/Рыба.txt"}}), ArcDone) << failures();
+        EXPECT_EQ(list(), "Словарь.txt моя/Рыба.txt");
+        EXPECT_NE(read(archive).find(EncodeText("Словарь", chosen)), std::string::npos);
+        EXPECT_EQ(read(archive).find(EncodeText("Рыба", chosen)) != std::string::npos, chosen == russian);
+    }
 }
 
 TEST_F(Lzh, ArchivesInPrograms) {

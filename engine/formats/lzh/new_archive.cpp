@@ -27,6 +27,18 @@ std::string_view idOf(LzhMethod method) {
     }
 }
 
+// The sender's program reads the names of the old members, and is to read the new ones, too. Those without a mark are
+// its own.
+int oldPageOf(const std::vector<LzhMember>& members) {
+    int marked = 0;
+    for (const LzhMember& member : members) {
+        if (!member.old || !member.old->oldPage) continue;
+        if (!member.old->unmarked.empty()) return member.old->oldPage;
+        marked = member.old->oldPage;
+    }
+    return marked;
+}
+
 class Writer {
 public:
     Writer(EngineRun& run, LzhArchive* old, const std::vector<LzhMember>& members)
@@ -44,7 +56,7 @@ public:
                     : method == "lh7" ? LzhMethod::Lh7
                                       : LzhMethod::Lh5;
         m_stored = StoredPatterns(run);
-        m_isJapanese = std::ranges::any_of(members, [](const auto& one) { return one.old && one.old->isJapanese; });
+        m_oldPage = oldPageOf(members);
         m_level = static_cast<uint8_t>(std::clamp<int64_t>(run.number("-h=", 2), 0, 3));
     }
 
@@ -101,7 +113,7 @@ private:
         if (!member.changed) return m_file.copy(m_old->file(), header.at, header.end());
         m_changes = true;
         LzhHeader changed = *member.changed;
-        changed.isJapanese = m_isJapanese;  // the old name may have been in ASCII
+        changed.oldPage = m_oldPage;  // the old name may have been in ASCII
         return m_file.write(MakeLzhHeader(changed)) && m_file.copy(m_old->file(), header.dataAt, header.end());
     }
 
@@ -113,7 +125,7 @@ private:
         header.path = item.path + (item.isFolder ? "/" : "");
         header.size = item.isFolder ? 0 : item.size;
         header.level = m_level;
-        header.isJapanese = m_isJapanese;
+        header.oldPage = m_oldPage;
         header.attributes = item.attributes & 0x37;
         header.mode = item.attributes & hasUnixMode ? item.attributes >> 16 : 0;
         header.writeTime = item.writeTime;
@@ -235,7 +247,7 @@ private:
     LzhMethod m_packing;
     std::string m_stored;  // patterns of names
     uint8_t m_level;
-    bool m_isJapanese;  // the sender's program reads the names of the old members, and is to read the new ones, too
+    int m_oldPage;                 // 0: UTF-8
     std::vector<size_t> m_places;  // of the sources in `members`
     size_t m_next = 0, m_kept = 0;
     bool m_changes;  // else the old archive stays

@@ -142,12 +142,13 @@ struct StoredTexts {
 
 StoredTexts storedTexts(const LzhHeader& header, const Name& name) {
     const StoredTexts plain{name.folder, name.name, header.comment};
-    if (!header.isJapanese) return plain;
+    if (!header.oldPage) return plain;
+    constexpr char separator = '\xFF';  // in some pages a letter
     StoredTexts old = plain;
-    old.codePage = LzhExtended::Japanese;
+    old.codePage = header.oldPage;
     for (std::string* text : {&old.folder, &old.name, &old.comment}) {
-        const std::string encoded = EncodeText(*text, LzhExtended::Japanese);
-        if (DecodeText(encoded, LzhExtended::Japanese) != *text) return plain;
+        const std::string encoded = EncodeText(*text, header.oldPage);
+        if (DecodeText(encoded, header.oldPage) != *text || encoded.find(separator) != encoded.npos) return plain;
         *text = encoded;
     }
     return old;
