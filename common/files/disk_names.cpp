@@ -12,6 +12,7 @@
 #include "common/files/folders.h"
 #include "common/files/hash.h"
 #include "common/files/windows_share.h"
+#include "common/text/coding.h"
 #include "common/text/names.h"
 
 namespace fs = std::filesystem;
@@ -38,8 +39,14 @@ bool isDeviceName(std::string_view part) {
     return name.size() == 4 && (name.starts_with("com") || name.starts_with("lpt")) && name[3] >= '1' && name[3] <= '9';
 }
 
+// These disks hold text and refuse other bytes. A page where each byte is a letter of its own keeps two such names two.
+std::string asText(std::string_view part) {
+    constexpr int dosWestern = 850;
+    return IsValidUtf8(part) ? std::string(part) : DecodeText(part, dosWestern);
+}
+
 std::string forWindows(std::string_view part) {
-    std::string result(part);
+    std::string result = asText(part);
     for (char& c : result) {
         if (static_cast<unsigned char>(c) < 0x20 || std::string_view("\"*:<>?|\\").find(c) != std::string_view::npos)
             c = '_';

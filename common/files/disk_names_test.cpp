@@ -30,7 +30,7 @@ TEST(DiskNames, EntryNamesStayBelow) {
         {"console.txt/roads.aux.xml", "console.txt/roads.aux.xml", "console.txt/roads.aux.xml"},
         {"name. ", "name. ", "name"},
         {"a\nb", "a\nb", "a_b"},
-        {"\xFF", "\xFF", "\xFF"},
+        {"\x94\xA8\xAB\xEC\xAC.mov", "\x94\xA8\xAB\xEC\xAC.mov", "ö¿½ý¼.mov"},  // Russian, from a ZIP of Windows
     };
     for (const Case& c : cases) {
         EXPECT_EQ(SanitizeExtractPath(c.entry, DiskRules::Unix).value_or(""), c.onUnix) << c.entry;

@@ -155,12 +155,14 @@ void Extraction::finishFolder(const Deferred& wanted) {
     const auto known = m_folderModes.find(wanted.target);
     if (known != m_folderModes.end() && m_ownFolders.contains(wanted.target)) {
         const auto [index, mode, isWider] = known->second;
+        // What did not arrive comes with the next run, which has to write into the folder, too.
+        const mode_t forNow = m_run.outcome() == ArcDone ? mode : mode | S_IRWXU;
         if (m_passesOn && wanted.item.mode != 0)
             fchmod(folder->get(), mode | (wanted.item.mode & special));
         else if (const mode_t usual = isWider ? usualMode(folder) : 0)
-            fchmod(folder->get(), usual & (mode | special));
+            fchmod(folder->get(), usual & (forNow | special));
         else
-            takeRights(*folder, mode);
+            takeRights(*folder, forNow);
         m_folderModes.erase(known);
     }
     if (wanted.item.writeTime != NoTime) futimens(folder->get(), WrittenAt(wanted.item.writeTime).data());

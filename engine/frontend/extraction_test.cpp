@@ -1172,6 +1172,25 @@ TEST_F(ExtractionTest, TheNextStartRemovesAHalfCopyOfAFile) {
     EXPECT_EQ(filesBelow(folder), 2u);
 }
 
+// As a film that was copied from a disc: after Ctrl+C or a wrong password, the next run could write nothing there.
+TEST_F(ExtractionTest, AFolderIsReadOnlyOnlyWhenAllHasArrived) {
+    umask(022);
+    const std::tuple<const char*, void (*)(EngineRun&), fs::perms> cases[] = {
+        {"whole", [](EngineRun&) {}, fs::perms(0555)},
+        {"cancelled", [](EngineRun& run) { run.cancel(); }, fs::perms(0755)},
+        {"failed", [](EngineRun& run) { run.failed("failed/second", "wrong password"); }, fs::perms(0755)}};
+    for (const auto& [name, happens, mode] : cases) {
+        ArcResult outcome;
+        EngineRun run(command, &host, outcome);
+        Extraction extraction(run);
+        extraction.folder({.path = name, .mode = S_IFDIR | 0555});
+        EXPECT_TRUE(extraction.store({.path = std::string(name) + "/first"}, "text"));
+        happens(run);
+        extraction.finish();
+        EXPECT_EQ(fs::status(folder / name).permissions(), mode) << name;
+    }
+}
+
 TEST_F(ExtractionTest, ModesTimesAndFolders) {
     constexpr FileTime stored = 1'500'000'000'000'000'000;
     command.baseFolder = "top/mid";
