@@ -28,6 +28,8 @@ public:
     bool has(const std::string& file) const;
     // Whether one of these copies has that name, also without its ending: what it is exported as belongs to it.
     bool hasNamed(const std::string& plain) const;
+    // The copies that other windows have taken over.
+    const std::set<std::string>& elsewhere() const { return m_elsewhere; }
     // Whether another window has copies that lie in this work folder.
     bool hasElsewhereFrom(const std::string& folder) const;
     // The files that were saved there since, as "file (archive)". The next start of the program rescues them.

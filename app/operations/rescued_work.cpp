@@ -1,5 +1,10 @@
 #include "app/operations/rescued_work.h"
 
+#include <algorithm>
+#include <string>
+
+#include "app/core/volumes.h"
+#include "app/document/document.h"
 #include "app/operations/save_as.h"
 #include "common/archives/probe.h"
 #include "common/base/descriptor.h"
@@ -26,16 +31,30 @@ fs::path withName(const fs::path& file) {
 
 }  // namespace
 
-std::vector<fs::path> RescueLeftWork(const Cleaning& cleaning, const std::set<fs::path>& closed) {
+LateEdits LateEditsOf(const CKAVORODoc& document) {
+    LateEdits late{document.closedCopies().laidFolders(), {}};
+    const auto note = [&](const std::string& copy) {  // there may be very many elsewhere
+        const auto holdsIt = [&](const fs::path& laid) { return IsBelow(copy, laid); };
+        if (std::ranges::any_of(late.folders, holdsIt)) late.offered.insert(copy);
+    };
+    std::ranges::for_each(document.closedCopies().elsewhere(), note);
+    for (const auto& tab : document.tabs()) std::ranges::for_each(tab->openedItems, note, &OpenedItem::file);
+    return late;
+}
+
+std::vector<fs::path> RescueLeftWork(const Cleaning& cleaning, const LateEdits& late) {
     const std::string placeholder = GetText(Str::NewArchivePlaceholder);
     std::vector<fs::path> files = CleanTempWorkFolders(cleaning);
     for (fs::path& file : files) {
         if (file.filename().native().starts_with(placeholder)) file = withName(file);
     }
-    for (const fs::path& laid : closed) {
+    for (const fs::path& laid : late.folders) {
         const fs::path run = laid.parent_path().parent_path();
         Descriptor lock;
-        if (!IsOwnRun(run) && IsRunOver(run, lock)) RescueAll(LaidFolder(laid).work(), files);
+        if (IsOwnRun(run) || !IsRunOver(run, lock)) continue;
+        std::vector<fs::path> work = LaidFolder(laid).work();
+        std::erase_if(work, [&](const fs::path& file) { return late.offered.contains(file); });
+        RescueAll(work, files);
     }
     return files;
 }

@@ -1688,15 +1688,15 @@ TEST_F(WriteBack, LaterRunsOfferEditsAlsoWhereAnEntryHasMovedToAnotherArchive) {
                 closed.erase(folder / name);
                 (name == "a.zip" ? inNew : inOld) = text;
             }
-            for (const std::string& name : opened)
-                EXPECT_TRUE(WriteBackOpenedItems(next, *next.findTab(folder / name), WriteBackWhen::Returning));
-            EXPECT_EQ(user.said.size(), opened.size());
             std::set<std::string> rescued;
-            for (const fs::path& file : RescueLeftWork({}, next.closedCopies().laidFolders())) {
+            for (const fs::path& file : RescueLeftWork({}, LateEditsOf(next))) {
                 rescued.insert(file.filename());
                 fs::remove(file);
             }
             EXPECT_EQ(rescued, left) << "only what is not offered";
+            for (const std::string& name : opened)
+                EXPECT_TRUE(WriteBackOpenedItems(next, *next.findTab(folder / name), WriteBackWhen::Returning));
+            EXPECT_EQ(user.said.size(), opened.size());
             EXPECT_EQ(ArchivesToGetEdits(next.closedCopies()), closed) << "what the user is told must be true";
             if (opened.size() > 1) {
                 EXPECT_TRUE(next.closeTab(*next.findTab(folder / opened.back())));

@@ -242,9 +242,9 @@ void Program::startLook() {
 // At the window's start also what the runs that are gone have decrypted goes.
 void Program::rescueLeftWork(CMainFrame& window, const Cleaning& cleaning) {
     if (m_isRescuing.exchange(true)) return;
-    const std::set<std::filesystem::path> closed = window.document().closedCopies().laidFolders();
-    QThreadPool::globalInstance()->start([this, shown = QPointer(&window), cleaning, closed] {
-        std::vector<std::filesystem::path> rescued = RescueLeftWork(cleaning, closed);
+    const LateEdits late = LateEditsOf(window.document());
+    QThreadPool::globalInstance()->start([this, shown = QPointer(&window), cleaning, late] {
+        std::vector<std::filesystem::path> rescued = RescueLeftWork(cleaning, late);
         if (!cleaning.onlyEnded) RemoveSecretCopies(Runs::Dead, cleaning.clipboard);
         m_isRescuing = false;
         // It is told but once, so at the latest when the window closes.
