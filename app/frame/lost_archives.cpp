@@ -62,8 +62,7 @@ void check(CMainFrame& window, TabData& tab, const FileNow& file) {
     CKAVORODoc& document = window.document();
     if (tab.isSite() || file.isThere) {
         const FileStamp before = tab.stamp;
-        // It was away, and its edits could only be put off until it is back.
-        if (!tab.isSite() && before == FileStamp{}) OfferPutOffEdits(document, tab, {});
+        if (!tab.isSite() && before == FileStamp{}) OfferAfterAbsence(document, tab);
         WriteBackThroughout(document, tab);
         if (tab.stamp != before) return;
         if (isArriving(tab, file.stamp)) return lookAgainSoon(window);

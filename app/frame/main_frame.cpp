@@ -292,7 +292,7 @@ void CMainFrame::openArchive(const std::string& given, const ArcName& inside, Op
     if (m_document.findTab(archive)) m_document.followExchanged();
     if (TabData* const renamed = m_document.findTab(archive) ? nullptr : m_document.findRenamed(archive)) {
         GoOnWith(m_document, *renamed, archive);
-        OfferPutOffEdits(m_document, *renamed, {});  // when the old name was missing, they could only be put off
+        OfferAfterAbsence(m_document, *renamed);
         QMetaObject::invokeMethod(
             this, [this] { CheckShownArchive(*this); }, Qt::QueuedConnection);
     }

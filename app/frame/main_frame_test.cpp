@@ -173,20 +173,25 @@ TEST_F(MainFrame, AnArchiveThatWasRenamedIsOpenedInItsTabAndGetsItsEdits) {
         settle();
         document.selectTab(*document.findTab(path));
         settle();  // the look at its file
-        std::ofstream(TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0)) << "saved late";
+        const std::string copy = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
+        std::ofstream(copy) << "saved late";
+        std::ofstream(copy + ".pdf") << "exported";
         fs::rename(path, renamed);
         if (isMissed) {
             const ScriptedUser user({{Button::Ok}, {Button::Cancel}});
             activate(window);
             EXPECT_EQ(user.said.size(), 2u);
         }
-        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        const ScriptedUser user({{Button::Yes}, {Button::Yes}});
         window.openArchives({renamed});
         settle();
-        ASSERT_EQ(user.said.size(), 1u);
+        ASSERT_EQ(user.said.size(), 2u);
         EXPECT_TRUE(user.said[0].startsWith(Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")));
+        EXPECT_TRUE(user.said[1].contains("late.txt.pdf"));
         EXPECT_EQ(document.current().path, renamed);
-        EXPECT_EQ((*document.current().entries)[0].size, 10);
+        const ArcEntryMap& entries = *document.current().entries;
+        EXPECT_EQ(entries[entries.find("late.txt")].size, 10);
+        EXPECT_NE(entries.find("late.txt.pdf"), ArcEntryMap::None);
         EXPECT_EQ(document.tabs().size(), 2u);
         EXPECT_TRUE(document.closeOtherTabs(nullptr)) << "and nothing is left to ask";
         fs::remove(renamed);

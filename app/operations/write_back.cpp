@@ -354,6 +354,11 @@ void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vecto
     for (OpenedItem* item : edited) item->offered = NoTime;
 }
 
+void OfferAfterAbsence(const CKAVORODoc& document, TabData& tab) {
+    OfferPutOffEdits(document, tab, {});
+    std::erase_if(tab.toldBeside, [](const auto& told) { return told.second == NoTime; });  // a No stands
+}
+
 bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when) {
     if (document.operation()) return true;
     const std::shared_ptr<TabData> asked = tab.shared_from_this();

@@ -40,3 +40,7 @@ bool LacksWhatWasMade(const CKAVORODoc& document, const TabData& tab);
 // These entries, or everything without any, are about to be taken out of the archive: of what the user has put off, the
 // edits that would be missing there are offered once more.
 void OfferPutOffEdits(const CKAVORODoc& document, TabData& tab, const std::vector<uint32_t>& entries);
+
+// The archive was missing, and is back or has got another name. What was edited or saved beside its entries could only
+// be put off until now, and is offered once more.
+void OfferAfterAbsence(const CKAVORODoc& document, TabData& tab);
