@@ -204,6 +204,7 @@ struct LeftCopies {
     std::string folder;
     FileStamp archive;  // when it was closed
     std::vector<OpenedItem> items;
+    std::vector<std::filesystem::path> rescuedBeside;  // new files, which the archive can still get
 };
 
 // Whether these are copies of that archive, which may have been renamed since.
@@ -238,19 +239,32 @@ bool haveAllPlaces(const std::vector<std::filesystem::path>& files, const std::v
     });
 }
 
+// An exported document was rescued when the program started with another archive. Of an edited copy its own stamp tells
+// that the archive lacks it.
+std::vector<std::filesystem::path> rescuedBeside(const std::string& folder, const std::vector<OpenedItem>& items) {
+    std::vector<std::filesystem::path> files;
+    for (const std::filesystem::path& laid : FoldersIn(folder))
+        std::ranges::move(LaidFolder(laid).rescued(), std::back_inserter(files));
+    std::erase_if(files, [&](const std::string& file) {
+        return std::ranges::find(items, file, &OpenedItem::file) != items.end();
+    });
+    return haveAllPlaces(files, items) ? files : std::vector<std::filesystem::path>();
+}
+
 // Whether all that was saved there belongs to entries that are still as they were, or lies beside them. A site is asked
 // when it gets them.
-bool goesIntoArchive(const std::string& folder, std::vector<OpenedItem>& items, const TabData& open) {
-    const bool isOld = holdsOldCopies(items);
-    const std::vector<OpenedItem*> edited = EditedItems(items);
-    const std::vector<std::filesystem::path> work = WorkIn(folder);
+bool goesIntoArchive(LeftCopies& left, const TabData& open) {
+    const bool isOld = holdsOldCopies(left.items);
+    const std::vector<OpenedItem*> edited = EditedItems(left.items);
+    const std::vector<std::filesystem::path> work = WorkIn(left.folder);
     // What nobody needs goes a day after its archive was closed. Whoever opens that every day would otherwise keep all
     // that he has ever opened or dragged out of it.
-    if (isOld && edited.empty() && work.empty() && ProgramsUsing(folder).empty()) return false;
+    const bool isUnused = edited.empty() && work.empty() && left.rescuedBeside.empty();
+    if (isOld && isUnused && ProgramsUsing(left.folder).empty()) return false;
     const auto hasNoEntry = [&](const OpenedItem* item) {
         return !open.isSite() && open.entries->findNamed(item->name()) == ArcEntryMap::None;
     };
-    return std::ranges::none_of(edited, hasNoEntry) && haveAllPlaces(work, items);
+    return std::ranges::none_of(edited, hasNoEntry) && haveAllPlaces(work, left.items);
 }
 
 // What the last windows of earlier runs have left, and nobody has taken over since.
@@ -262,7 +276,8 @@ std::vector<LeftCopies> leftByEarlierRuns() {
             if (!IsThere(folder + name) || IsAdopted(folder)) continue;
             TabData left;
             const FileStamp archive = readList(left, folder + name);
-            all.push_back({folder, archive, std::move(left.openedItems)});
+            std::vector<std::filesystem::path> rescued = rescuedBeside(folder, left.openedItems);
+            all.push_back({folder, archive, std::move(left.openedItems), std::move(rescued)});
         }
     }
     return all;
@@ -275,13 +290,15 @@ bool takeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
     bool hasSome = false;
     for (LeftCopies& left : open ? leftByEarlierRuns() : std::vector<LeftCopies>()) {
         const std::string& folder = left.folder;
-        if (!areOfArchive(left, *open) || !goesIntoArchive(folder, left.items, *open)) continue;
+        if (!areOfArchive(left, *open) || !goesIntoArchive(left, *open)) continue;
         // Of several windows that open the archive now only one gets them.
         std::error_code taken;
         std::filesystem::rename(folder + listForLaterRun(), folder + listName, taken);
         if (taken) continue;
         NameArchiveOf(folder, archive, archive);  // it may have been renamed
         NoteClosedCopies(document, archive, folder);
+        // Not before that: it would be rescued once more.
+        for (const std::filesystem::path& file : left.rescuedBeside) LaidFolder::around(file).settle(file, {});
         hasSome = true;
     }
     return hasSome;
@@ -426,7 +443,8 @@ std::set<std::string> ArchivesToGetEdits() {
     std::set<std::string> archives;
     for (LeftCopies& left : leftByEarlierRuns()) {
         const std::string archive = ArchivePathOf(left.folder);
-        if (EditedItems(left.items).empty() || LiesInWorkFolder("opened", archive)) continue;
+        const bool hasNone = EditedItems(left.items).empty() && left.rescuedBeside.empty();
+        if (hasNone || LiesInWorkFolder("opened", archive)) continue;
         const FileStamp now = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
         const bool isSame = now != FileStamp{} && now == left.archive;
         if (isSame || IsFtpUrl(archive)) archives.insert(archive);  // a site is asked when it gets them
