@@ -143,6 +143,7 @@ void leaveToLaterRun(CKAVORODoc& document) {
 struct LeftCopies {
     std::string folder;
     std::vector<TabData> archives;
+    std::vector<std::filesystem::path> rescuedBeside;  // new files, which their archive can still get
 };
 
 // Whether that is the archive which was closed. It may have been renamed since.
@@ -182,6 +183,20 @@ bool haveAllPlaces(const std::vector<std::filesystem::path>& files, const std::v
     });
 }
 
+// An exported document was rescued when the program started with another archive. Of an edited copy its own stamp tells
+// that the archive lacks it.
+std::vector<std::filesystem::path> rescuedBeside(const std::string& folder, const std::vector<TabData>& archives) {
+    std::vector<std::filesystem::path> files;
+    for (const std::filesystem::path& laid : FoldersIn(folder))
+        std::ranges::move(LaidFolder(laid).rescued(), std::back_inserter(files));
+    std::erase_if(files, [&](const std::string& file) {
+        return std::ranges::any_of(archives, [&](const TabData& archive) {
+            return std::ranges::find(archive.openedItems, file, &OpenedItem::file) != archive.openedItems.end();
+        });
+    });
+    return haveAllPlaces(files, archives) ? files : std::vector<std::filesystem::path>();
+}
+
 // Whether these entries are still as they were. A site is asked when it gets the edits.
 bool hasEntriesOf(const TabData& open, const std::vector<OpenedItem*>& edited) {
     const auto hasEntry = [&](const OpenedItem* item) {
@@ -198,7 +213,8 @@ bool goesIntoArchive(const LeftCopies& left, TabData& closed, const TabData& ope
     const std::vector<std::filesystem::path> work = WorkIn(left.folder);
     // What nobody needs goes a day after its archive was closed. Whoever opens that every day would otherwise keep all
     // that he has ever opened or dragged out of it.
-    if (isOld && edited.empty() && work.empty() && ProgramsUsing(left.folder).empty()) return false;
+    const bool isUnused = edited.empty() && work.empty() && left.rescuedBeside.empty();
+    if (isOld && isUnused && ProgramsUsing(left.folder).empty()) return false;
     return hasEntriesOf(open, edited) && haveAllPlaces(work, left.archives);
 }
 
@@ -208,7 +224,10 @@ std::vector<LeftCopies> leftByEarlierRuns() {
     const std::string name = listForLaterRun();
     for (const std::filesystem::path& run : RunsIn(WorkPlace())) {
         for (const std::string folder : FoldersIn(run)) {
-            if (IsThere(folder + name) && !IsAdopted(folder)) all.push_back({folder, ReadCopyList(folder + name)});
+            if (!IsThere(folder + name) || IsAdopted(folder)) continue;
+            std::vector<TabData> archives = ReadCopyList(folder + name);
+            std::vector<std::filesystem::path> rescued = rescuedBeside(folder, archives);
+            all.push_back({folder, std::move(archives), std::move(rescued)});
         }
     }
     return all;
@@ -250,6 +269,8 @@ bool takeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
         std::error_code ignored;
         if (!std::filesystem::remove(left.folder + listForLaterRun(), ignored)) continue;
         if (!AdoptOpenedFolder(left.folder)) continue;
+        // Not before that: they would be rescued once more.
+        for (const std::filesystem::path& file : left.rescuedBeside) LaidFolder::around(file).settle(file, {});
         // It may have been renamed, and whoever packs it is told of the edits.
         if (ArchivePathOf(left.folder) == closed->path) NameArchiveOf(left.folder, archive, archive);
         NameMovedCopies(closed->openedItems, closed->workFolder, archive);
@@ -397,15 +418,22 @@ void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const s
 }
 
 std::set<std::string> ArchivesToGetEdits(const ClosedCopies& closed) {
-    std::vector<TabData> all = closed.archives();
-    for (LeftCopies& left : leftByEarlierRuns()) std::ranges::move(left.archives, std::back_inserter(all));
     std::set<std::string> archives;
-    for (TabData& one : all) {
+    const auto note = [&](TabData& one, const std::vector<std::filesystem::path>& rescuedBeside) {
         const std::string archive = one.path;
-        if (EditedItems(one.openedItems).empty() || LiesInWorkFolder("opened", archive)) continue;
+        const auto isOfOne = [&](const std::filesystem::path& file) {
+            return std::ranges::any_of(one.openedItems,
+                                       [&](const OpenedItem& item) { return IsBelow(file, FolderOf(item.file)); });
+        };
+        const bool hasNone = EditedItems(one.openedItems).empty() && std::ranges::none_of(rescuedBeside, isOfOne);
+        if (hasNone || LiesInWorkFolder("opened", archive)) return;
         const FileStamp now = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
         const bool isSame = now != FileStamp{} && now == one.stamp;
         if (isSame || IsFtpUrl(archive)) archives.insert(archive);  // a site is asked when it gets them
+    };
+    for (TabData& one : closed.archives()) note(one, {});
+    for (LeftCopies& left : leftByEarlierRuns()) {
+        for (TabData& one : left.archives) note(one, left.rescuedBeside);
     }
     return archives;
 }

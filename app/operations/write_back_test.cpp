@@ -1604,11 +1604,16 @@ TEST_F(WriteBack, TheNextRunOffersWhatWasSavedAfterTheLastOneWhereTheEntryIsAsIt
 
 TEST_F(WriteBack, TheNextRunOffersWhatLiesBesideAnEntryUnlessItBelongsElsewhere) {
     struct Case {
-        const char *beside, *text;  // in the archive at last
-        size_t questions;
+        const char *beside, *doc, *text;  // in the archive at last
+        size_t questions, rescued;
+        bool isRescuedFirst = false;  // the next run began without the archive
     };
     // The journal of a database, and the copy of an entry that has moved to an archive of another window.
-    const Case cases[] = {{"picture", "editedpicture", 2}, {"doc-wal", "text", 0}, {"moved", "text", 0}};
+    const Case cases[] = {{"picture", "edited", "editedpicture", 2, 0},
+                          {"picture", "edited", "editedpicture", 2, 0, true},
+                          {"picture", "text", "textpicture", 1, 0, true},
+                          {"doc-wal", "edited", "text", 0, 2},
+                          {"moved", "edited", "text", 0, 2}};
     for (const Case& one : cases) {
         SCOPED_TRACE(one.beside);
         const std::string archive = makeZip({{"doc", "text"}});
@@ -1624,13 +1629,17 @@ TEST_F(WriteBack, TheNextRunOffersWhatLiesBesideAnEntryUnlessItBelongsElsewhere)
         }();
         if (ArchivePathOf(fs::path(copy).parent_path().parent_path()).empty())
             GTEST_SKIP() << "this disk keeps no attributes";
-        std::ofstream(copy) << "edited";
+        if (one.doc != std::string("text")) std::ofstream(copy) << one.doc;
         std::ofstream(fs::path(copy).replace_filename(one.beside)) << one.beside;
+        if (one.isRescuedFirst) {
+            EXPECT_EQ(CleanTempWorkFolders().size(), one.questions);
+            EXPECT_EQ(ArchivesToGetEdits(), std::set{archive});
+        }
 
         CKAVORODoc next{AskBeforeRelease};
         ASSERT_TRUE(next.openArchive(archive));
         FetchClosedCopies(next, archive, [] {});
-        EXPECT_EQ(CleanTempWorkFolders().size(), one.questions == 0 ? 2u : 0u) << "only what is not offered";
+        EXPECT_EQ(CleanTempWorkFolders().size(), one.rescued) << "only what is not offered";
         const ScriptedUser user({{Button::Yes}, {Button::Yes}});
         EXPECT_TRUE(WriteBackOpenedItems(next, next.current(), WriteBackWhen::Returning));
         EXPECT_EQ(user.said.size(), one.questions);

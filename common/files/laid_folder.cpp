@@ -25,6 +25,7 @@ namespace {
 enum Mark : off_t { Lent, Secret, MarkCount };
 
 constexpr const char* recordEnding = ".laid";
+constexpr char rescuedMark = 'r';  // at the end of a state
 
 // Locks, backups and half-saved files of editors, what file managers keep in folders, and what a disk without a place
 // for deleted files calls one that a program still has open.
@@ -43,7 +44,8 @@ std::string toText(const LaidState& state) {
          {state.inode, state.size, static_cast<uint64_t>(state.writeTime), static_cast<uint64_t>(state.changeTime)}) {
         text += std::to_string(number) + " ";
     }
-    return state.crc ? text + std::to_string(*state.crc) : text;
+    if (state.crc) text += std::to_string(*state.crc);
+    return state.isRescued ? text + rescuedMark : text;
 }
 
 LaidState fromText(std::string_view text) {
@@ -54,6 +56,8 @@ LaidState fromText(std::string_view text) {
         return number;
     };
     LaidState state;
+    state.isRescued = text.ends_with(rescuedMark);
+    if (state.isRescued) text.remove_suffix(1);
     state.inode = next();
     state.size = next();
     state.writeTime = static_cast<FileTime>(next());
@@ -238,6 +242,14 @@ std::vector<fs::path> LaidFolder::edited() const {
     std::vector<fs::path> files;
     for (auto& [file, state] : statesIn(ReadWhatIsThere(record()), path)) {
         if (LaidState laid = state; IsChanged(file, laid)) files.push_back(file);
+    }
+    return files;
+}
+
+std::vector<fs::path> LaidFolder::rescued() const {
+    std::vector<fs::path> files;
+    for (auto& [file, state] : statesIn(ReadWhatIsThere(record()), path)) {
+        if (LaidState laid = state; laid.isRescued && IsThere(file) && !IsChanged(file, laid)) files.emplace_back(file);
     }
     return files;
 }

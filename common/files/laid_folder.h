@@ -19,6 +19,7 @@ struct LaidState {
     FileTime writeTime = NoTime;
     FileTime changeTime = NoTime;  // st_ctim, which no program can set; NoTime: not known
     std::optional<uint32_t> crc;
+    bool isRescued = false;  // it lies in Data/rescued, too, and its archive may still get it
 };
 
 // The present state, with its checksum: reads the whole file.
@@ -58,7 +59,8 @@ public:
     void noteForeign() const;
     bool isNoted() const;
 
-    // That state of the file is no work any more: it has found its place, or the user gave it up.
+    // That state of the file is no work any more: it has found its place, or the user gave it up. An empty one makes
+    // work of whatever lies there.
     void settle(const std::string& file, const LaidState& state) const;
     // The originals of all that lay here are gone. What comes back, as when a file manager undoes its move, is work.
     void disown() const;
@@ -68,6 +70,8 @@ public:
     // disk does not tell, the whole folder may be.
     std::vector<std::filesystem::path> work() const;
     std::vector<std::filesystem::path> edited() const;  // the part of it that the program itself has laid there
+    // What was work until it was rescued, and nobody has saved since.
+    std::vector<std::filesystem::path> rescued() const;
 
     // Another program has got something of it, and may use and save it at any time.
     void lend() const;

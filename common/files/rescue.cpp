@@ -55,7 +55,8 @@ std::optional<fs::path> rescue(const fs::path& file) {
     const bool isLaid = laid.isNoted();
     for (const std::string& ending : endingsOfParts(file)) {
         const fs::path from = file.native() + ending, to = target.native() + ending;
-        const LaidState state = isLaid ? StateNow(from) : LaidState();
+        LaidState state = isLaid ? StateNow(from) : LaidState();
+        state.isRescued = true;
         if (!(isLaid ? CopyFile(from, to, false, reason) : MoveFile(from, to, false, reason))) return std::nullopt;
         if (isLaid) laid.settle(from, state);
         if (laid.isSecret()) NoteWasEncrypted(to);
