@@ -259,9 +259,11 @@ void goOnWith(CKAVORODoc& document, LeftCopies& left) {
 // Takes over what the last window of an earlier run has left of the archive. What does not go into it any more stays
 // and is rescued. False: there is nothing.
 bool takeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
-    const TabData* const open = document.findTab(archive);
     bool hasSome = false;
-    for (LeftCopies& left : open ? leftByEarlierRuns() : std::vector<LeftCopies>()) {
+    for (LeftCopies& left : document.findTab(archive) ? leftByEarlierRuns() : std::vector<LeftCopies>()) {
+        // Something that had to wait until now may have closed the tab.
+        const TabData* const open = document.findTab(archive);
+        if (!open) break;
         const auto closed =
             std::ranges::find_if(left.archives, [&](const TabData& one) { return isSameArchive(one, *open); });
         if (closed == left.archives.end() || !goesIntoArchive(left, *closed, *open)) continue;
