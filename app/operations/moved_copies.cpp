@@ -73,7 +73,9 @@ void addMovedOn(const CKAVORODoc& document, TabData& closed) {
             if (IsBelow(item.file, closed.workFolder)) closed.openedItems.push_back({.file = item.file});
         }
     };
-    for (const auto& tab : document.tabs()) add(*tab);
+    for (const auto& tab : document.tabs()) {
+        if (tab.get() != &closed) add(*tab);
+    }
     std::ranges::for_each(document.closedCopies().archives(), add);
 }
 
@@ -85,6 +87,18 @@ std::vector<OpenedItem> takeMovedOn(TabData& closed) {
     std::move(first, all.end(), std::back_inserter(movedOn));
     all.erase(first, all.end());
     return movedOn;
+}
+
+// The window that gave the folder goes on with those. It may be this one, where nobody has come for the folder.
+void noteMovedOn(CKAVORODoc& document, TabData& closed) {
+    std::vector<OpenedItem> movedOn = takeMovedOn(closed);
+    std::erase_if(movedOn, [&](const OpenedItem& item) {
+        const auto isOpened = [&](const auto& tab) {
+            return std::ranges::find(tab->openedItems, item.file, &OpenedItem::file) != tab->openedItems.end();
+        };
+        return document.closedCopies().has(item.file) || std::ranges::any_of(document.tabs(), isOpened);
+    });
+    document.closedCopies().goElsewhere(movedOn);
 }
 
 // The tab's copies for a window that has asked for them. Empty: there are none, or the disk is full, and they stay.
@@ -309,6 +323,18 @@ void TakeOverCopies(TabData& tab, const std::string& folder) {
     std::filesystem::remove(folder + listName, ignored);
 }
 
+MovedCopies LeaveCopies(const CKAVORODoc& document, TabData& tab) {
+    if (!tab.workFolder.empty()) addMovedOn(document, tab);
+    MovedCopies copies = LeaveCopies(tab);
+    takeMovedOn(tab);  // they are still there when the disk is full
+    return copies;
+}
+
+void TakeOverCopies(CKAVORODoc& document, TabData& tab, const std::string& folder) {
+    TakeOverCopies(tab, folder);
+    noteMovedOn(document, tab);
+}
+
 void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, const std::vector<ArcName>& entries,
                         const std::vector<std::string>& places) {
     std::vector<OpenedItem> staying;
@@ -396,7 +422,7 @@ void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const st
     const auto closed = std::make_shared<TabData>();
     closed->path = archive;
     TakeOverCopies(*closed, folder);  // before the other side lets go
-    document.closedCopies().goElsewhere(takeMovedOn(*closed));
+    noteMovedOn(document, *closed);
     const auto note = [&document, closed] {
         TabData* const open = document.findTab(closed->path);
         if (!open) return document.leaveCopies(*closed);

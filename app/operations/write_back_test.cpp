@@ -1420,6 +1420,28 @@ TEST_F(WriteBack, AWindowThatOpensAnArchiveAgainLeavesEditsOfMovedEntriesToTheir
     }
 }
 
+TEST_F(WriteBack, AWindowThatGetsATabLeavesEditsOfMovedEntriesToTheirOwn) {
+    const std::string archive = makeZip({{"doc", "text"}, {"next", "text"}});
+    ASSERT_EQ(run("cp a.zip own.zip"), 0);
+    ASSERT_TRUE(document.openArchive(archive) && document.openArchive(folder / "own.zip", document.addTab()));
+    TabData &leaving = *document.findTab(archive), &own = *document.findTab(folder / "own.zip");
+    const std::string copy = lentCopy(document), next = OpenedCopies(document, {1}).at(0);
+    own.openedItems = {leaving.openedItems.at(0)};
+    leaving.openedItems.erase(leaving.openedItems.begin());
+    const std::string home = leaving.workFolder;
+    TakeOverCopies(document, leaving, LeaveCopies(document, leaving).folder);  // as when the other window refuses
+    EXPECT_FALSE(document.closedCopies().hasElsewhereFrom(home));
+    CKAVORODoc other{AskBeforeRelease};
+    ASSERT_TRUE(other.openArchive(archive));
+    TakeOverCopies(other, other.current(), LeaveCopies(document, leaving).folder);
+    for (const std::string& file : {copy, next}) std::ofstream(file) << "edited";
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(other.mayClose());
+    EXPECT_EQ(user.said.size(), 1u) << "it is no new file that belongs into this archive";
+    EXPECT_EQ(texts(), "textedited");
+    EXPECT_TRUE(own.openedItems.at(0).isEdited());
+}
+
 TEST_F(WriteBack, OnlyCopiesOfWhatHasMovedGoAlongToAnotherWindowWhichKeepsThem) {
     const std::string archive = makeZip({{"doc", "text"}, {"next", "text"}});
     ASSERT_TRUE(document.openArchive(archive));
