@@ -1928,25 +1928,37 @@ TEST_F(WriteBack, AnExportFollowsItsDocumentToAnotherArchiveWhileTheirNeighbourS
     }
 }
 
-TEST_F(WriteBack, AnExportIsNotOfferedToTheArchiveThatItsDocumentHasLeft) {
-    ASSERT_EQ(run("echo 1 > old; echo 2 > new; zip -q old.zip old new; zip -q a.zip new"), 0);
-    CKAVORODoc closing{AskBeforeRelease};
-    TabData& old = closing.current();
-    ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(folder / "a.zip", closing.addTab()));
-    const std::vector<std::string> copies = OpenedCopies(closing, {old.entries->find("new"), old.entries->find("old")});
-    for (const std::string& copy : copies) LaidFolder::around(copy).lend();
-    const std::shared_ptr<const ArcEntryMap> before = old.entries;
-    ASSERT_EQ(run("zip -qd old.zip new"), 0);
-    ASSERT_TRUE(closing.refresh(old));
-    FollowMovedEntries(old, *before, *closing.findTab(folder / "a.zip"), {{.path = "new"}}, {"new"});
-    ASSERT_TRUE(closing.closeTab(*closing.findTab(folder / "a.zip")));
-    write(copies.at(0) + ".pdf", "exported");
-    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-    EXPECT_TRUE(WriteBackOpenedItems(closing, old, WriteBackWhen::Returning));
-    EXPECT_EQ(user.said.size(), 0u);
-    EXPECT_TRUE(closing.openArchive(folder / "a.zip", closing.addTab()));
-    EXPECT_TRUE(closing.mayClose());
-    EXPECT_EQ(names(), "new new.pdf ");
+// Two entries were opened together, and one has moved on. The archive of the exported one is closed, the other open.
+TEST_F(WriteBack, AnExportWaitsForItsArchiveAndIsNotOfferedToThatOfItsNeighbour) {
+    struct Case {
+        std::string moved;
+        bool isMovedExported;
+    };
+    for (const auto& [moved, isMovedExported] :
+         {Case{"new", true}, {"new", false}, {"docs/new", true}, {"docs/new", false}}) {
+        SCOPED_TRACE(moved + (isMovedExported ? " is exported" : " has left the exported one"));
+        ASSERT_EQ(run("rm -rf *.zip docs; mkdir docs; echo 1 > old; echo 2 | tee new > docs/new"), 0);
+        ASSERT_EQ(run("zip -qD old.zip old " + moved + "; zip -qD a.zip " + moved), 0);
+        CKAVORODoc closing{AskBeforeRelease};
+        TabData& old = closing.current();
+        ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(folder / "a.zip", closing.addTab()));
+        const std::string exported = isMovedExported ? moved : "old", own = isMovedExported ? "a.zip" : "old.zip";
+        const std::vector<std::string> copies =
+            OpenedCopies(closing, {old.entries->find("old"), old.entries->find(moved)});
+        for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+        const std::shared_ptr<const ArcEntryMap> before = old.entries;
+        ASSERT_EQ(run("zip -qd old.zip " + moved), 0);
+        ASSERT_TRUE(closing.refresh(old));
+        FollowMovedEntries(old, *before, *closing.findTab(folder / "a.zip"), {{.path = moved}}, {moved});
+        ASSERT_TRUE(closing.closeTab(*closing.findTab(folder / own)));
+        write(copies.at(isMovedExported) + ".pdf", "exported");
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(closing, closing.current(), WriteBackWhen::Returning));
+        EXPECT_EQ(user.said.size(), 0u);
+        EXPECT_TRUE(closing.openArchive(folder / own, closing.addTab()));
+        EXPECT_TRUE(closing.mayClose());
+        EXPECT_EQ(run("unzip -Z1 " + own + " | grep -qx " + exported + ".pdf"), 0);
+    }
 }
 
 TEST_F(WriteBack, CopiesThatNoOtherWindowTakesAreNoWork) {
