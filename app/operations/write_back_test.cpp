@@ -83,6 +83,27 @@ protected:
         std::getline(std::ifstream(folder / "texts") >> std::ws, line);
         return line;
     }
+    // Copies of "moved" and "stayed", which an earlier run has opened from old.zip. The first one is in a.zip by now.
+    std::vector<std::string> leftAfterMove(bool areOpenedTogether) {
+        folder = UserFolder(UserPlace::Data) / "archives";  // the usual one ends with the run
+        fs::create_directories(folder);
+        EXPECT_EQ(run("rm -rf *.zip; echo text > moved; echo text > stayed; echo text > own"), 0);
+        EXPECT_EQ(run("zip -q old.zip moved stayed; zip -q a.zip own"), 0);
+        CKAVORODoc last{AskBeforeRelease};
+        TabData& old = last.current();
+        EXPECT_TRUE(last.openArchive(folder / "old.zip"));
+        std::vector<std::string> copies =
+            OpenedCopies(last, areOpenedTogether ? std::vector<uint32_t>{0, 1} : std::vector<uint32_t>{0});
+        if (!areOpenedTogether) copies.push_back(OpenedCopies(last, {1}).at(0));
+        for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+        const std::shared_ptr<const ArcEntryMap> before = old.entries;
+        EXPECT_EQ(run("zip -qd old.zip moved; zip -q a.zip moved"), 0);
+        EXPECT_TRUE(last.refresh(old) && last.openArchive(folder / "a.zip", last.addTab()));
+        FollowMovedEntries(old, *before, *last.findTab(folder / "a.zip"), {{.path = "moved"}}, {"moved"});
+        EXPECT_TRUE(last.mayClose());
+        HandOnClosedCopies(last);
+        return copies;
+    }
     int run(const std::string& command) { return std::system(("cd '" + folder.string() + "' && " + command).c_str()); }
 
     std::string names() {
@@ -1679,29 +1700,11 @@ TEST_F(WriteBack, LaterRunsOfferEditsAlsoWhereAnEntryHasMovedToAnotherArchive) {
         {{"old.zip", "a.zip"}, {"a.zip"}, {"a.zip"}},   {{"a.zip", "old.zip"}, {}, {"old.zip"}},
         {{}, {"old.zip"}, {"a.zip", "old.zip"}},
     };
-    folder = UserFolder(UserPlace::Data) / "archives";  // the usual one ends with the run
-    fs::create_directories(folder);
     size_t number = 0;
     for (const std::vector<Run>& runs : cases) {
         const bool areOpenedTogether = number++ % 2;
         SCOPED_TRACE(number);
-        ASSERT_EQ(run("rm -rf *.zip; echo text > moved; echo text > stayed; echo text > own"), 0);
-        ASSERT_EQ(run("zip -q old.zip moved stayed; zip -q a.zip own"), 0);
-        std::vector<std::string> copies;
-        {
-            CKAVORODoc last{AskBeforeRelease};
-            TabData& old = last.current();
-            ASSERT_TRUE(last.openArchive(folder / "old.zip"));
-            copies = OpenedCopies(last, areOpenedTogether ? std::vector<uint32_t>{0, 1} : std::vector<uint32_t>{0});
-            if (!areOpenedTogether) copies.push_back(OpenedCopies(last, {1}).at(0));
-            for (const std::string& copy : copies) LaidFolder::around(copy).lend();
-            const std::shared_ptr<const ArcEntryMap> before = old.entries;
-            ASSERT_EQ(run("zip -qd old.zip moved; zip -q a.zip moved"), 0);
-            ASSERT_TRUE(last.refresh(old) && last.openArchive(folder / "a.zip", last.addTab()));
-            FollowMovedEntries(old, *before, *last.findTab(folder / "a.zip"), {{.path = "moved"}}, {"moved"});
-            ASSERT_TRUE(last.mayClose());
-            HandOnClosedCopies(last);
-        }
+        const std::vector<std::string> copies = leftAfterMove(areOpenedTogether);
         std::string inOld = "text", inNew = "text";
         for (const Run& opened : runs) {
             RemoveOwnWorkFolders();  // the program has ended
@@ -1742,6 +1745,30 @@ TEST_F(WriteBack, LaterRunsOfferEditsAlsoWhereAnEntryHasMovedToAnotherArchive) {
         }
         for (const std::string& copy : copies) fs::remove_all(fs::path(copy).parent_path().parent_path());
     }
+}
+
+// It lies in a folder that each run takes over with the archive to which its document's neighbour has moved.
+TEST_F(WriteBack, AnExportIsRescuedOnceUntilItsOwnArchiveIsOpened) {
+    write(leftAfterMove(false).at(1) + ".pdf", "exported");
+    for (const size_t rescued : {1, 0, 0}) {
+        RemoveOwnWorkFolders();
+        CKAVORODoc next{AskBeforeRelease};
+        ASSERT_TRUE(next.openArchive(folder / "a.zip"));
+        FetchClosedCopies(next, folder / "a.zip", [] {});
+        EXPECT_EQ(RescueLeftWork({}, LateEditsOf(next)).size(), rescued);
+        EXPECT_EQ(ArchivesToGetEdits(next.closedCopies()), std::set<std::string>{folder / "old.zip"});
+        EXPECT_TRUE(next.mayClose());
+        HandOnClosedCopies(next);
+    }
+    RemoveOwnWorkFolders();
+    CKAVORODoc next{AskBeforeRelease};
+    for (const char* name : {"a.zip", "old.zip"}) {
+        ASSERT_TRUE(next.openArchive(folder / name, next.addTab()));
+        FetchClosedCopies(next, folder / name, [] {});
+    }
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(next.mayClose());
+    EXPECT_EQ(run("unzip -Z1 old.zip | grep -qx stayed.pdf"), 0);
 }
 
 TEST_F(WriteBack, ALaterRunLeavesCopiesAloneThatNobodyHasUsedForADay) {
