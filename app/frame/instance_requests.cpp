@@ -160,7 +160,7 @@ void CMainFrame::openAtRest(const QCborMap& request, const std::string& archive,
         TabData* const tab = m_document.findTab(archive);
         if (tab && !wasOpen) tab->workFolder.clear();  // of the archive when it was closed here before
         if (tab)
-            TakeOverCopies(*tab, copies);
+            TakeOverCopies(m_document, *tab, copies);
         else
             CloseOpenedFolder(copies);
     };

@@ -251,7 +251,7 @@ void TabDrags::handOver(const std::weak_ptr<TabData>& leaving, const std::string
     CKAVORODoc& document = m_window.document();
     if (TabData* const leaver = document.findTab(leaving); leaver && window) {
         const std::vector<OpenedItem> items = leaver->openedItems;
-        const MovedCopies copies = LeaveCopies(*leaver);
+        const MovedCopies copies = LeaveCopies(document, *leaver);
         // The other window may first want something of this one, as what is on the clipboard.
         const std::optional<QCborMap> answer = RunOnWorker(
             [&, archive = leaver->path] { return HandOver(*window, archive, inside, mode, copies.folder); });
@@ -260,7 +260,7 @@ void TabDrags::handOver(const std::weak_ptr<TabData>& leaving, const std::string
         const bool isTaken = taken == "opened" || taken == "waiting";
         if (isTaken) document.closedCopies().goElsewhere(items);
         if (tab && !isTaken)
-            TakeOverCopies(*tab, copies.folder);
+            TakeOverCopies(document, *tab, copies.folder);
         else if (const bool isLast = document.tabs().size() == 1; tab && document.closeTab(*tab) && isLast)
             QMetaObject::invokeMethod(this, &TabDrags::closeEmptyWindow, Qt::QueuedConnection);
     }

@@ -49,7 +49,7 @@ bool isOpenElsewhere(const fs::path& workFolder) {
 
 // Whether the tab's archive gets a file that lies beside no copy, as in a new folder. It goes with the copies that were
 // laid together with the folders around it. Their entries may all have moved on to another archive; if only some have,
-// the one where they were gets it.
+// the one where they were gets it, as soon as it is opened again.
 bool getsFolderOf(const fs::path& file, const CKAVORODoc& document, const TabData& tab) {
     const std::string laid = LaidFolder::around(file).path;
     const auto isLaidThere = [&](const OpenedItem& item) { return !laid.empty() && IsBelow(item.file, laid); };
@@ -59,7 +59,10 @@ bool getsFolderOf(const fs::path& file, const CKAVORODoc& document, const TabDat
         if (isHome(*one)) home = one.get();
         if ((!owner || home == one.get()) && std::ranges::any_of(one->openedItems, isLaidThere)) owner = one.get();
     }
-    if (!isHome(tab)) return owner == &tab && (home || !isOpenElsewhere(fs::path(laid).parent_path()));
+    if (!isHome(tab)) {
+        if (owner != &tab || (!home && isOpenElsewhere(fs::path(laid).parent_path()))) return false;
+        return !document.closedCopies().laidFolders().contains(laid);
+    }
     return (!owner || owner == &tab) && !isBelowFolderOfClosed(document, tab.workFolder, file.parent_path());
 }
 

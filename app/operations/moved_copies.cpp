@@ -73,7 +73,9 @@ void addMovedOn(const CKAVORODoc& document, TabData& closed) {
             if (IsBelow(item.file, closed.workFolder)) closed.openedItems.push_back({.file = item.file});
         }
     };
-    for (const auto& tab : document.tabs()) add(*tab);
+    for (const auto& tab : document.tabs()) {
+        if (tab.get() != &closed) add(*tab);
+    }
     std::ranges::for_each(document.closedCopies().archives(), add);
 }
 
@@ -85,6 +87,18 @@ std::vector<OpenedItem> takeMovedOn(TabData& closed) {
     std::move(first, all.end(), std::back_inserter(movedOn));
     all.erase(first, all.end());
     return movedOn;
+}
+
+// The window that gave the folder goes on with those. It may be this one, where nobody has come for the folder.
+void noteMovedOn(CKAVORODoc& document, TabData& closed) {
+    std::vector<OpenedItem> movedOn = takeMovedOn(closed);
+    std::erase_if(movedOn, [&](const OpenedItem& item) {
+        const auto isOpened = [&](const auto& tab) {
+            return std::ranges::find(tab->openedItems, item.file, &OpenedItem::file) != tab->openedItems.end();
+        };
+        return document.closedCopies().has(item.file) || std::ranges::any_of(document.tabs(), isOpened);
+    });
+    document.closedCopies().goElsewhere(movedOn);
 }
 
 // The tab's copies for a window that has asked for them. Empty: there are none, or the disk is full, and they stay.
@@ -143,7 +157,6 @@ void leaveToLaterRun(CKAVORODoc& document) {
 struct LeftCopies {
     std::string folder;
     std::vector<TabData> archives;
-    std::vector<std::filesystem::path> rescuedBeside;  // new files, which their archive can still get
 };
 
 // Whether that is the archive which was closed. It may have been renamed since.
@@ -183,18 +196,43 @@ bool haveAllPlaces(const std::vector<std::filesystem::path>& files, const std::v
     });
 }
 
-// An exported document was rescued when the program started with another archive. Of an edited copy its own stamp tells
-// that the archive lacks it.
-std::vector<std::filesystem::path> rescuedBeside(const std::string& folder, const std::vector<TabData>& archives) {
+std::set<std::filesystem::path> laidFoldersOf(const std::vector<OpenedItem>& items) {
+    std::set<std::filesystem::path> all;
+    std::string last;  // a large copy has very many items in one folder
+    for (const OpenedItem& item : items) {
+        if (!last.empty() && IsBelow(item.file, last)) continue;
+        last = LaidFolder::around(item.file).path;
+        if (!last.empty()) all.insert(last);
+    }
+    return all;
+}
+
+// An exported document was rescued when the program started with another archive, and its own can still get it. Of an
+// edited copy its own stamp tells that the archive lacks it. Where one of the `others` has copies, too, nobody knows
+// whose it is: it would be rescued again and again.
+std::vector<std::filesystem::path> rescuedBeside(const std::vector<OpenedItem>& items,
+                                                 const std::vector<TabData>& others) {
+    std::set<std::filesystem::path> folders = laidFoldersOf(items);
+    for (const TabData& other : others) {
+        if (&other.openedItems == &items) continue;
+        for (const std::filesystem::path& shared : laidFoldersOf(other.openedItems)) folders.erase(shared);
+    }
     std::vector<std::filesystem::path> files;
-    for (const std::filesystem::path& laid : FoldersIn(folder))
+    for (const std::filesystem::path& laid : folders)
         std::ranges::move(LaidFolder(laid).rescued(), std::back_inserter(files));
     std::erase_if(files, [&](const std::string& file) {
-        return std::ranges::any_of(archives, [&](const TabData& archive) {
-            return std::ranges::find(archive.openedItems, file, &OpenedItem::file) != archive.openedItems.end();
-        });
+        return std::ranges::find(items, file, &OpenedItem::file) != items.end();
     });
-    return haveAllPlaces(files, archives) ? files : std::vector<std::filesystem::path>();
+    if (files.empty()) return files;
+    std::vector<TabData> own(1);
+    own.front().openedItems = items;
+    return haveAllPlaces(files, own) ? files : std::vector<std::filesystem::path>();
+}
+
+// The archive has its copies again, and their folder is held: it would be rescued once more before that.
+void offerRescued(const CKAVORODoc& document, const TabData& open) {
+    for (const std::filesystem::path& file : rescuedBeside(open.openedItems, document.closedCopies().archives()))
+        LaidFolder::around(file).settle(file, {});
 }
 
 // Whether these entries are still as they were. A site is asked when it gets the edits.
@@ -213,7 +251,7 @@ bool goesIntoArchive(const LeftCopies& left, TabData& closed, const TabData& ope
     const std::vector<std::filesystem::path> work = WorkIn(left.folder);
     // What nobody needs goes a day after its archive was closed. Whoever opens that every day would otherwise keep all
     // that he has ever opened or dragged out of it.
-    const bool isUnused = edited.empty() && work.empty() && left.rescuedBeside.empty();
+    const bool isUnused = edited.empty() && work.empty() && rescuedBeside(closed.openedItems, left.archives).empty();
     if (isOld && isUnused && ProgramsUsing(left.folder).empty()) return false;
     return hasEntriesOf(open, edited) && haveAllPlaces(work, left.archives);
 }
@@ -225,9 +263,7 @@ std::vector<LeftCopies> leftByEarlierRuns() {
     for (const std::filesystem::path& run : RunsIn(WorkPlace())) {
         for (const std::string folder : FoldersIn(run)) {
             if (!IsThere(folder + name) || IsAdopted(folder)) continue;
-            std::vector<TabData> archives = ReadCopyList(folder + name);
-            std::vector<std::filesystem::path> rescued = rescuedBeside(folder, archives);
-            all.push_back({folder, std::move(archives), std::move(rescued)});
+            all.push_back({folder, ReadCopyList(folder + name)});
         }
     }
     return all;
@@ -252,6 +288,9 @@ void goOnWith(CKAVORODoc& document, LeftCopies& left) {
                 document.leaveCopies(closed);
         }
         document.holdCopies(folder);
+        for (const TabData& closed : *archives) {
+            if (const TabData* const open = document.findTab(closed.path)) offerRescued(document, *open);
+        }
     };
     document.whenAtRest(note, [folder = left.folder] { CloseOpenedFolder(folder); });
 }
@@ -271,8 +310,6 @@ bool takeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
         std::error_code ignored;
         if (!std::filesystem::remove(left.folder + listForLaterRun(), ignored)) continue;
         if (!AdoptOpenedFolder(left.folder)) continue;
-        // Not before that: they would be rescued once more.
-        for (const std::filesystem::path& file : left.rescuedBeside) LaidFolder::around(file).settle(file, {});
         // It may have been renamed, and whoever packs it is told of the edits.
         if (ArchivePathOf(left.folder) == closed->path) NameArchiveOf(left.folder, archive, archive);
         NameMovedCopies(closed->openedItems, closed->workFolder, archive);
@@ -309,6 +346,18 @@ void TakeOverCopies(TabData& tab, const std::string& folder) {
     }
     std::error_code ignored;
     std::filesystem::remove(folder + listName, ignored);
+}
+
+MovedCopies LeaveCopies(const CKAVORODoc& document, TabData& tab) {
+    if (!tab.workFolder.empty()) addMovedOn(document, tab);
+    MovedCopies copies = LeaveCopies(tab);
+    takeMovedOn(tab);  // they are still there when the disk is full
+    return copies;
+}
+
+void TakeOverCopies(CKAVORODoc& document, TabData& tab, const std::string& folder) {
+    TakeOverCopies(tab, folder);
+    noteMovedOn(document, tab);
 }
 
 void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, const std::vector<ArcName>& entries,
@@ -398,16 +447,18 @@ void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const st
     const auto closed = std::make_shared<TabData>();
     closed->path = archive;
     TakeOverCopies(*closed, folder);  // before the other side lets go
-    document.closedCopies().goElsewhere(takeMovedOn(*closed));
+    noteMovedOn(document, *closed);
     const auto note = [&document, closed] {
         TabData* const open = document.findTab(closed->path);
         if (!open) return document.leaveCopies(*closed);
         giveCopies(*open, *closed);
+        offerRescued(document, *open);
     };
     document.whenAtRest(note, [folder] { CloseOpenedFolder(folder); });
 }
 
 void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const std::function<void()>& offer) {
+    if (const TabData* const open = document.findTab(archive)) offerRescued(document, *open);  // closed in this window
     if (takeFromEarlierRuns(document, archive)) document.whenAtRest(offer);
     const QCborMap request = {{"request", "reopened"}, {"archive", QByteArray::fromStdString(archive)}};
     const auto take = [shown = QPointer(&document), archive, offer](const std::optional<QCborMap>& answer) {
@@ -421,21 +472,18 @@ void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const s
 
 std::set<std::string> ArchivesToGetEdits(const ClosedCopies& closed) {
     std::set<std::string> archives;
-    const auto note = [&](TabData& one, const std::vector<std::filesystem::path>& rescuedBeside) {
+    const auto note = [&](TabData& one, const std::vector<TabData>& others) {
         const std::string archive = one.path;
-        const auto isOfOne = [&](const std::filesystem::path& file) {
-            return std::ranges::any_of(one.openedItems,
-                                       [&](const OpenedItem& item) { return IsBelow(file, FolderOf(item.file)); });
-        };
-        const bool hasNone = EditedItems(one.openedItems).empty() && std::ranges::none_of(rescuedBeside, isOfOne);
+        const bool hasNone = EditedItems(one.openedItems).empty() && rescuedBeside(one.openedItems, others).empty();
         if (hasNone || LiesInWorkFolder("opened", archive)) return;
         const FileStamp now = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
         const bool isSame = now != FileStamp{} && now == one.stamp;
         if (isSame || IsFtpUrl(archive)) archives.insert(archive);  // a site is asked when it gets them
     };
-    for (TabData& one : closed.archives()) note(one, {});
+    std::vector<TabData> here = closed.archives();
+    for (TabData& one : here) note(one, here);
     for (LeftCopies& left : leftByEarlierRuns()) {
-        for (TabData& one : left.archives) note(one, left.rescuedBeside);
+        for (TabData& one : left.archives) note(one, left.archives);
     }
     return archives;
 }

@@ -23,9 +23,13 @@ struct MovedCopies {
     Descriptor held;
 };
 MovedCopies LeaveCopies(TabData& tab);
+// The same for an open tab that goes to another window. Copies in its work folder whose entries have moved on to other
+// archives stay where they are, and that window hears of them.
+MovedCopies LeaveCopies(const CKAVORODoc& document, TabData& tab);
 // The tab shows that archive now. The copies that it has already stay noted beside those that come. Where these cannot
 // be had, work in them is rescued at the next start.
 void TakeOverCopies(TabData& tab, const std::string& folder);
+void TakeOverCopies(CKAVORODoc& document, TabData& tab, const std::string& folder);
 
 // The entries have moved on into another archive, each to its path in `places`, and both have been listed since then.
 // `before` lists `from` with them.

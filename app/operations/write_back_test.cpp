@@ -83,6 +83,27 @@ protected:
         std::getline(std::ifstream(folder / "texts") >> std::ws, line);
         return line;
     }
+    // Copies of "moved" and "stayed", which an earlier run has opened from old.zip. The first one is in a.zip by now.
+    std::vector<std::string> leftAfterMove(bool areOpenedTogether) {
+        folder = UserFolder(UserPlace::Data) / "archives";  // the usual one ends with the run
+        fs::create_directories(folder);
+        EXPECT_EQ(run("rm -rf *.zip; echo text > moved; echo text > stayed; echo text > own"), 0);
+        EXPECT_EQ(run("zip -q old.zip moved stayed; zip -q a.zip own"), 0);
+        CKAVORODoc last{AskBeforeRelease};
+        TabData& old = last.current();
+        EXPECT_TRUE(last.openArchive(folder / "old.zip"));
+        std::vector<std::string> copies =
+            OpenedCopies(last, areOpenedTogether ? std::vector<uint32_t>{0, 1} : std::vector<uint32_t>{0});
+        if (!areOpenedTogether) copies.push_back(OpenedCopies(last, {1}).at(0));
+        for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+        const std::shared_ptr<const ArcEntryMap> before = old.entries;
+        EXPECT_EQ(run("zip -qd old.zip moved; zip -q a.zip moved"), 0);
+        EXPECT_TRUE(last.refresh(old) && last.openArchive(folder / "a.zip", last.addTab()));
+        FollowMovedEntries(old, *before, *last.findTab(folder / "a.zip"), {{.path = "moved"}}, {"moved"});
+        EXPECT_TRUE(last.mayClose());
+        HandOnClosedCopies(last);
+        return copies;
+    }
     int run(const std::string& command) { return std::system(("cd '" + folder.string() + "' && " + command).c_str()); }
 
     std::string names() {
@@ -1420,6 +1441,28 @@ TEST_F(WriteBack, AWindowThatOpensAnArchiveAgainLeavesEditsOfMovedEntriesToTheir
     }
 }
 
+TEST_F(WriteBack, AWindowThatGetsATabLeavesEditsOfMovedEntriesToTheirOwn) {
+    const std::string archive = makeZip({{"doc", "text"}, {"next", "text"}});
+    ASSERT_EQ(run("cp a.zip own.zip"), 0);
+    ASSERT_TRUE(document.openArchive(archive) && document.openArchive(folder / "own.zip", document.addTab()));
+    TabData &leaving = *document.findTab(archive), &own = *document.findTab(folder / "own.zip");
+    const std::string copy = lentCopy(document), next = OpenedCopies(document, {1}).at(0);
+    own.openedItems = {leaving.openedItems.at(0)};
+    leaving.openedItems.erase(leaving.openedItems.begin());
+    const std::string home = leaving.workFolder;
+    TakeOverCopies(document, leaving, LeaveCopies(document, leaving).folder);  // as when the other window refuses
+    EXPECT_FALSE(document.closedCopies().hasElsewhereFrom(home));
+    CKAVORODoc other{AskBeforeRelease};
+    ASSERT_TRUE(other.openArchive(archive));
+    TakeOverCopies(other, other.current(), LeaveCopies(document, leaving).folder);
+    for (const std::string& file : {copy, next}) std::ofstream(file) << "edited";
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(other.mayClose());
+    EXPECT_EQ(user.said.size(), 1u) << "it is no new file that belongs into this archive";
+    EXPECT_EQ(texts(), "textedited");
+    EXPECT_TRUE(own.openedItems.at(0).isEdited());
+}
+
 TEST_F(WriteBack, OnlyCopiesOfWhatHasMovedGoAlongToAnotherWindowWhichKeepsThem) {
     const std::string archive = makeZip({{"doc", "text"}, {"next", "text"}});
     ASSERT_TRUE(document.openArchive(archive));
@@ -1657,29 +1700,11 @@ TEST_F(WriteBack, LaterRunsOfferEditsAlsoWhereAnEntryHasMovedToAnotherArchive) {
         {{"old.zip", "a.zip"}, {"a.zip"}, {"a.zip"}},   {{"a.zip", "old.zip"}, {}, {"old.zip"}},
         {{}, {"old.zip"}, {"a.zip", "old.zip"}},
     };
-    folder = UserFolder(UserPlace::Data) / "archives";  // the usual one ends with the run
-    fs::create_directories(folder);
     size_t number = 0;
     for (const std::vector<Run>& runs : cases) {
         const bool areOpenedTogether = number++ % 2;
         SCOPED_TRACE(number);
-        ASSERT_EQ(run("rm -rf *.zip; echo text > moved; echo text > stayed; echo text > own"), 0);
-        ASSERT_EQ(run("zip -q old.zip moved stayed; zip -q a.zip own"), 0);
-        std::vector<std::string> copies;
-        {
-            CKAVORODoc last{AskBeforeRelease};
-            TabData& old = last.current();
-            ASSERT_TRUE(last.openArchive(folder / "old.zip"));
-            copies = OpenedCopies(last, areOpenedTogether ? std::vector<uint32_t>{0, 1} : std::vector<uint32_t>{0});
-            if (!areOpenedTogether) copies.push_back(OpenedCopies(last, {1}).at(0));
-            for (const std::string& copy : copies) LaidFolder::around(copy).lend();
-            const std::shared_ptr<const ArcEntryMap> before = old.entries;
-            ASSERT_EQ(run("zip -qd old.zip moved; zip -q a.zip moved"), 0);
-            ASSERT_TRUE(last.refresh(old) && last.openArchive(folder / "a.zip", last.addTab()));
-            FollowMovedEntries(old, *before, *last.findTab(folder / "a.zip"), {{.path = "moved"}}, {"moved"});
-            ASSERT_TRUE(last.mayClose());
-            HandOnClosedCopies(last);
-        }
+        const std::vector<std::string> copies = leftAfterMove(areOpenedTogether);
         std::string inOld = "text", inNew = "text";
         for (const Run& opened : runs) {
             RemoveOwnWorkFolders();  // the program has ended
@@ -1720,6 +1745,30 @@ TEST_F(WriteBack, LaterRunsOfferEditsAlsoWhereAnEntryHasMovedToAnotherArchive) {
         }
         for (const std::string& copy : copies) fs::remove_all(fs::path(copy).parent_path().parent_path());
     }
+}
+
+// It lies in a folder that each run takes over with the archive to which its document's neighbour has moved.
+TEST_F(WriteBack, AnExportIsRescuedOnceUntilItsOwnArchiveIsOpened) {
+    write(leftAfterMove(false).at(1) + ".pdf", "exported");
+    for (const size_t rescued : {1, 0, 0}) {
+        RemoveOwnWorkFolders();
+        CKAVORODoc next{AskBeforeRelease};
+        ASSERT_TRUE(next.openArchive(folder / "a.zip"));
+        FetchClosedCopies(next, folder / "a.zip", [] {});
+        EXPECT_EQ(RescueLeftWork({}, LateEditsOf(next)).size(), rescued);
+        EXPECT_EQ(ArchivesToGetEdits(next.closedCopies()), std::set<std::string>{folder / "old.zip"});
+        EXPECT_TRUE(next.mayClose());
+        HandOnClosedCopies(next);
+    }
+    RemoveOwnWorkFolders();
+    CKAVORODoc next{AskBeforeRelease};
+    for (const char* name : {"a.zip", "old.zip"}) {
+        ASSERT_TRUE(next.openArchive(folder / name, next.addTab()));
+        FetchClosedCopies(next, folder / name, [] {});
+    }
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(next.mayClose());
+    EXPECT_EQ(run("unzip -Z1 old.zip | grep -qx stayed.pdf"), 0);
 }
 
 TEST_F(WriteBack, ALaterRunLeavesCopiesAloneThatNobodyHasUsedForADay) {
@@ -1906,25 +1955,37 @@ TEST_F(WriteBack, AnExportFollowsItsDocumentToAnotherArchiveWhileTheirNeighbourS
     }
 }
 
-TEST_F(WriteBack, AnExportIsNotOfferedToTheArchiveThatItsDocumentHasLeft) {
-    ASSERT_EQ(run("echo 1 > old; echo 2 > new; zip -q old.zip old new; zip -q a.zip new"), 0);
-    CKAVORODoc closing{AskBeforeRelease};
-    TabData& old = closing.current();
-    ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(folder / "a.zip", closing.addTab()));
-    const std::vector<std::string> copies = OpenedCopies(closing, {old.entries->find("new"), old.entries->find("old")});
-    for (const std::string& copy : copies) LaidFolder::around(copy).lend();
-    const std::shared_ptr<const ArcEntryMap> before = old.entries;
-    ASSERT_EQ(run("zip -qd old.zip new"), 0);
-    ASSERT_TRUE(closing.refresh(old));
-    FollowMovedEntries(old, *before, *closing.findTab(folder / "a.zip"), {{.path = "new"}}, {"new"});
-    ASSERT_TRUE(closing.closeTab(*closing.findTab(folder / "a.zip")));
-    write(copies.at(0) + ".pdf", "exported");
-    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-    EXPECT_TRUE(WriteBackOpenedItems(closing, old, WriteBackWhen::Returning));
-    EXPECT_EQ(user.said.size(), 0u);
-    EXPECT_TRUE(closing.openArchive(folder / "a.zip", closing.addTab()));
-    EXPECT_TRUE(closing.mayClose());
-    EXPECT_EQ(names(), "new new.pdf ");
+// Two entries were opened together, and one has moved on. The archive of the exported one is closed, the other open.
+TEST_F(WriteBack, AnExportWaitsForItsArchiveAndIsNotOfferedToThatOfItsNeighbour) {
+    struct Case {
+        std::string moved;
+        bool isMovedExported;
+    };
+    for (const auto& [moved, isMovedExported] :
+         {Case{"new", true}, {"new", false}, {"docs/new", true}, {"docs/new", false}}) {
+        SCOPED_TRACE(moved + (isMovedExported ? " is exported" : " has left the exported one"));
+        ASSERT_EQ(run("rm -rf *.zip docs; mkdir docs; echo 1 > old; echo 2 | tee new > docs/new"), 0);
+        ASSERT_EQ(run("zip -qD old.zip old " + moved + "; zip -qD a.zip " + moved), 0);
+        CKAVORODoc closing{AskBeforeRelease};
+        TabData& old = closing.current();
+        ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(folder / "a.zip", closing.addTab()));
+        const std::string exported = isMovedExported ? moved : "old", own = isMovedExported ? "a.zip" : "old.zip";
+        const std::vector<std::string> copies =
+            OpenedCopies(closing, {old.entries->find("old"), old.entries->find(moved)});
+        for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+        const std::shared_ptr<const ArcEntryMap> before = old.entries;
+        ASSERT_EQ(run("zip -qd old.zip " + moved), 0);
+        ASSERT_TRUE(closing.refresh(old));
+        FollowMovedEntries(old, *before, *closing.findTab(folder / "a.zip"), {{.path = moved}}, {moved});
+        ASSERT_TRUE(closing.closeTab(*closing.findTab(folder / own)));
+        write(copies.at(isMovedExported) + ".pdf", "exported");
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(closing, closing.current(), WriteBackWhen::Returning));
+        EXPECT_EQ(user.said.size(), 0u);
+        EXPECT_TRUE(closing.openArchive(folder / own, closing.addTab()));
+        EXPECT_TRUE(closing.mayClose());
+        EXPECT_EQ(run("unzip -Z1 " + own + " | grep -qx " + exported + ".pdf"), 0);
+    }
 }
 
 TEST_F(WriteBack, CopiesThatNoOtherWindowTakesAreNoWork) {
