@@ -170,15 +170,6 @@ bool isDatabase(const std::string& path) {
     return file && IsSqliteDatabase(file.get());
 }
 
-// Some programs keep a journal that they are done with: SQLite cuts it to nothing or puts zeros at its beginning.
-bool holdsChanges(const std::string& journal) {
-    struct stat status {};
-    if (stat(journal.c_str(), &status) != 0 || status.st_size == 0) return false;
-    const Descriptor file(open(journal.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    char first = 0;
-    return !file || pread(file.get(), &first, 1, 0) != 1 || first != 0;
-}
-
 // A database and the journal with its last changes go together or not at all: SQLite deletes a journal that has lost
 // its database, or puts it into the next one of that name. Takes those out of `paths` that would be parted.
 std::vector<ArcFailure> keepParted(std::vector<std::string>& paths) {
@@ -191,14 +182,14 @@ std::vector<ArcFailure> keepParted(std::vector<std::string>& paths) {
     for (const std::string& path : paths) {
         for (const std::string_view ending : SqliteChangesEndings) {
             const std::string journal = path + std::string(ending);
-            if (!going.contains(journal) && holdsChanges(journal) && isDatabase(path)) keep(path, journal);
+            if (!going.contains(journal) && HoldsSqliteChanges(journal) && isDatabase(path)) keep(path, journal);
         }
     }
     for (const std::string& path : paths) {
         for (const std::string_view ending : SqliteChangesEndings) {
             if (!path.ends_with(ending)) continue;
             const std::string database = path.substr(0, path.size() - ending.size());
-            if (!going.contains(database) && isDatabase(database) && holdsChanges(path)) keep(path, database);
+            if (!going.contains(database) && isDatabase(database) && HoldsSqliteChanges(path)) keep(path, database);
         }
     }
     std::erase_if(paths, [&](const std::string& path) { return !going.contains(path); });
@@ -329,7 +320,7 @@ std::vector<std::string> TextsOfLeftJournals(const std::vector<std::string>& ite
         for (const std::string_view ending : SqliteChangesEndings) {
             const std::string journal = std::string(item).append(ending);
             const auto holdsJournal = [&](const std::string& other) { return IsBelow(journal, other); };
-            if (!holdsChanges(journal) || std::ranges::any_of(items, holdsJournal) || !isDatabase(item)) continue;
+            if (!HoldsSqliteChanges(journal) || std::ranges::any_of(items, holdsJournal) || !isDatabase(item)) continue;
             texts.push_back(item + ": 最近の変更は " + LastPart(journal) + " にあり、書庫に入りません。" +
                             (HasDisplay() ? LastPart(journal) + " も一緒に選択してください。"
                                           : LastPart(item) + "* のように、一緒に指定してください。"));

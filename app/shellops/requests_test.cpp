@@ -518,6 +518,8 @@ TEST_F(Requests, AnArchiveDoesNotLeaveUnawaresWithoutWhatWasEditedInIt) {
     std::error_code trouble;
     const LaidFolder laid(copy.parent_path());
     laid.note({}, LaidFolder::Contents::Plain, trouble);
+    constexpr FileTime hour = 3'600'000'000'000;
+    ASSERT_TRUE(SetFileTimes(copy, Now() + hour, NoTime, trouble)) << "as an editor that writes the same once more";
     const Names ways[] = {
         {"-a", "year.zip", "in/case.zip"}, {"-a", "year.zip", "in"}, {"-x", "/O:all", "in/case.zip", "out"}};
     for (const Names& arguments : ways) {

@@ -131,6 +131,12 @@ bool isChanged(const fs::path& file, const struct stat& status, LaidState& laid)
     return false;
 }
 
+bool holdsContentsOf(const std::string& file, const LaidState& laid) {
+    struct stat status {};
+    if (!laid.crc || stat(file.c_str(), &status) != 0) return false;
+    return static_cast<uint64_t>(status.st_size) == laid.size && Crc32Of(file) == laid.crc;
+}
+
 }  // namespace
 
 LaidState StateNow(const std::string& file) {
@@ -238,10 +244,11 @@ std::vector<fs::path> LaidFolder::work() const {
     return work;
 }
 
+// Many editors write a file that nobody has changed, too.
 std::vector<fs::path> LaidFolder::edited() const {
     std::vector<fs::path> files;
-    for (auto& [file, state] : statesIn(ReadWhatIsThere(record()), path)) {
-        if (LaidState laid = state; IsChanged(file, laid)) files.push_back(file);
+    for (const auto& [file, state] : statesIn(ReadWhatIsThere(record()), path)) {
+        if (LaidState laid = state; IsChanged(file, laid) && !holdsContentsOf(file, state)) files.push_back(file);
     }
     return files;
 }

@@ -69,7 +69,8 @@ public:
     // What is somebody's work. Empty files, and what editors leave beside a file for themselves, are none. While the
     // disk does not tell, the whole folder may be.
     std::vector<std::filesystem::path> work() const;
-    std::vector<std::filesystem::path> edited() const;  // the part of it that the program itself has laid there
+    // The part of it that the program itself has laid there, without files that hold the same as before.
+    std::vector<std::filesystem::path> edited() const;
     // What was work until it was rescued, and nobody has saved since.
     std::vector<std::filesystem::path> rescued() const;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -26,6 +27,15 @@ inline bool IsSqliteDatabase(int file) {
     char beginning[SqliteBeginning.size()];
     return pread(file, beginning, sizeof beginning, 0) == static_cast<ssize_t>(sizeof beginning) &&
            std::string_view(beginning, sizeof beginning) == SqliteBeginning;
+}
+
+// Some programs keep a journal that they are done with: SQLite cuts it to nothing or puts zeros at its beginning.
+inline bool HoldsSqliteChanges(const std::string& journal) {
+    struct stat status {};
+    if (stat(journal.c_str(), &status) != 0 || status.st_size == 0) return false;
+    const Descriptor file(open(journal.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    char first = 0;
+    return !file || pread(file.get(), &first, 1, 0) != 1 || first != 0;
 }
 
 // The path of the SQLite database that lies in the folder and whose journal would have the path `journal`; else

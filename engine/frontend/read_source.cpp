@@ -68,9 +68,11 @@ bool IsHalfWritten(const EngineRun& run, int file) {
     if (!IsSqliteDatabase(file) || fstat(file, &database) != 0) return false;
     std::error_code unknown;
     const std::filesystem::path path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), unknown);
-    if (statx(AT_FDCWD, (path.native() + "-journal").c_str(), 0, STATX_BTIME, &journal) != 0) return false;
+    const std::string beside = path.native() + "-journal";
+    if (statx(AT_FDCWD, beside.c_str(), 0, STATX_BTIME, &journal) != 0) return false;
     const FileTime begun = BirthTimeOf(journal);
-    return begun != NoTime && begun >= run.started() && WriteTimeOf(database) > begun;
+    const bool isNew = begun != NoTime && begun >= run.started() && WriteTimeOf(database) > begun;
+    return isNew && HoldsSqliteChanges(beside);
 }
 
 Descriptor CopyOfSource(EngineRun& run, int file, std::error_code& reason) {

@@ -61,6 +61,11 @@ TEST_F(FolderTest, ADatabaseIsHalfWrittenWhileItHasANewJournal) {
     EXPECT_FALSE(IsHalfWritten(run, file.get()));
     write(journal, "of now");
     EXPECT_TRUE(IsHalfWritten(run, file.get()));
+    for (const std::string& done : {std::string(), std::string(512, '\0')}) {
+        write(journal, done);
+        EXPECT_FALSE(IsHalfWritten(run, file.get())) << "some programs keep a journal that they are done with";
+    }
+    write(journal, "of now");
     change(run.started());
     EXPECT_FALSE(IsHalfWritten(run, file.get())) << "nothing is changed yet";
     change(later);
