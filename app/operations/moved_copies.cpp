@@ -8,46 +8,33 @@
 #include <cstdint>
 #include <filesystem>
 #include <iterator>
-#include <map>
 #include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
 
 #include "app/archiver/tab.h"
-#include "app/core/application.h"
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
 #include "app/document/document.h"
 #include "app/document/tab_work.h"
 #include "app/operations/copy_list.h"
+#include "app/operations/later_runs.h"
 #include "app/operations/site_copies.h"
 #include "app/operations/work_copies.h"
 #include "common/files/copy_origin.h"
 #include "common/files/folders.h"
-#include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/opened_folders.h"
-#include "common/files/run_folders.h"
-#include "common/files/sqlite_files.h"
-#include "common/files/told_entries.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/worker.h"
-#include "common/text/names.h"
 #include "common/text/path_words.h"
 
 namespace {
 
 constexpr const char* listName = "/items.laid";  // a record of ours, not what an editor has saved there
 constexpr int shortTimeLimit = 1000;             // milliseconds; the user sees a window that waits
-
-// The same list for a later run. Another build of the program, which may know other records, looks for another name.
-std::string listForLaterRun() {
-    const FileStamp program = fileStamp("/proc/self/exe");
-    return "/later-" + CKAVOROApp::version().toStdString() + "-" + std::to_string(program.size) + "-" +
-           std::to_string(program.writeTime) + ".laid";  // the files of some packages all have one time
-}
 
 // Empty: the copy's entry has not gone along. Only editors are followed, not what other programs got to keep.
 std::string placeAfterMove(const OpenedItem& item, const TabData& from, const ArcEntryMap& before,
@@ -113,211 +100,6 @@ std::string give(CKAVORODoc& document, TabData& tab) {
         NoteClosedCopies(document, archive, copies->folder);
     });
     return copies->folder;
-}
-
-// The work folders in which these archives have copies. That of an entry which has moved from one to another lies in
-// the folder of the first.
-std::set<std::string> foldersOf(const std::vector<std::shared_ptr<TabData>>& archives) {
-    std::set<std::string> folders;
-    for (const std::shared_ptr<TabData>& archive : archives) {
-        if (!archive->workFolder.empty()) folders.insert(archive->workFolder);
-        for (const OpenedItem& item : archive->openedItems) {
-            const auto holdsIt = [&](const std::string& folder) { return IsBelow(item.file, folder); };
-            if (std::ranges::any_of(folders, holdsIt)) continue;
-            const std::filesystem::path laid = LaidFolder::around(item.file).path;
-            if (!laid.empty()) folders.insert(laid.parent_path());
-        }
-    }
-    return folders;
-}
-
-// No window is left that could offer what editors save from now on. A later run does when it opens the archive: each
-// folder tells it of all copies there.
-void leaveToLaterRun(CKAVORODoc& document) {
-    const std::vector<std::shared_ptr<TabData>> all = document.closedCopies().takeAll();
-    for (const std::string& folder : foldersOf(all)) {
-        // What another window has there would pass for files that were made beside the entries.
-        if (document.closedCopies().hasElsewhereFrom(folder)) continue;
-        std::vector<TabData> archives;
-        for (const std::shared_ptr<TabData>& closed : all) {
-            TabData& here = archives.emplace_back();
-            here.path = closed->path;
-            here.stamp = closed->stamp;
-            if (closed->workFolder == folder) here.workFolder = folder;
-            std::ranges::copy_if(closed->openedItems, std::back_inserter(here.openedItems),
-                                 [&](const OpenedItem& item) { return IsBelow(item.file, folder); });
-            if (here.openedItems.empty()) archives.pop_back();
-        }
-        WriteCopyList(folder + listForLaterRun(), archives);
-    }
-    for (const std::shared_ptr<TabData>& closed : all) document.leaveCopies(*closed);
-}
-
-// What the last window of an earlier run has left in a work folder.
-struct LeftCopies {
-    std::string folder;
-    std::vector<TabData> archives;
-};
-
-// Whether that is the archive which was closed. It may have been renamed since.
-bool isSameArchive(const TabData& closed, const TabData& open) {
-    if (closed.path == open.path) return true;
-    return open.hadFile() && open.stamp == closed.stamp &&
-           LookUpAtOnce([archive = closed.path] { return !IsThere(archive); }).value_or(false);
-}
-
-bool holdsOldCopies(const std::vector<OpenedItem>& items) {
-    constexpr FileTime day = 24 * 3600 * 1'000'000'000LL;
-    return std::ranges::any_of(items, [](const OpenedItem& item) {
-        return item.stamp.changeTime != NoTime && Now() - item.stamp.changeTime > day;
-    });
-}
-
-// Whether each file is the copy of an entry or lies beside one, as an exported picture. There may be very many.
-bool haveAllPlaces(const std::vector<std::filesystem::path>& files, const std::vector<TabData>& archives) {
-    std::set<std::filesystem::path> copies;
-    std::map<std::filesystem::path, const TabData*> folders;  // null: entries that lay there are in two archives by now
-    bool isTried = false;
-    for (const TabData& archive : archives) {
-        for (const OpenedItem& item : archive.openedItems) {
-            copies.insert(item.file);
-            const TabData*& owner = folders.try_emplace(FolderOf(item.file), &archive).first->second;
-            if (owner != &archive) owner = nullptr;
-            isTried |= item.way == OpenedItem::Beside;
-        }
-    }
-    return std::ranges::all_of(files, [&](const std::filesystem::path& file) {
-        if (copies.contains(file)) return true;
-        std::filesystem::path above = file.parent_path();
-        while (!folders.contains(above) && above.has_relative_path()) above = above.parent_path();
-        const auto folder = folders.find(above);
-        // A program that is tried keeps its settings there, and a database must not lose its journal.
-        return folder != folders.end() && folder->second && !isTried && !IsSqliteJournal(file.native());
-    });
-}
-
-std::set<std::filesystem::path> laidFoldersOf(const std::vector<OpenedItem>& items) {
-    std::set<std::filesystem::path> all;
-    std::string last;  // a large copy has very many items in one folder
-    for (const OpenedItem& item : items) {
-        if (!last.empty() && IsBelow(item.file, last)) continue;
-        last = LaidFolder::around(item.file).path;
-        if (!last.empty()) all.insert(last);
-    }
-    return all;
-}
-
-// An exported document was rescued when the program started with another archive, and its own can still get it. Of an
-// edited copy its own stamp tells that the archive lacks it. Where one of the `others` has copies, too, nobody knows
-// whose it is: it would be rescued again and again.
-std::vector<std::filesystem::path> rescuedBeside(const std::vector<OpenedItem>& items,
-                                                 const std::vector<TabData>& others) {
-    std::set<std::filesystem::path> folders = laidFoldersOf(items);
-    for (const TabData& other : others) {
-        if (&other.openedItems == &items) continue;
-        for (const std::filesystem::path& shared : laidFoldersOf(other.openedItems)) folders.erase(shared);
-    }
-    std::vector<std::filesystem::path> files;
-    for (const std::filesystem::path& laid : folders)
-        std::ranges::move(LaidFolder(laid).rescued(), std::back_inserter(files));
-    std::erase_if(files, [&](const std::string& file) {
-        return std::ranges::find(items, file, &OpenedItem::file) != items.end();
-    });
-    if (files.empty()) return files;
-    std::vector<TabData> own(1);
-    own.front().openedItems = items;
-    return haveAllPlaces(files, own) ? files : std::vector<std::filesystem::path>();
-}
-
-// The archive has its copies again, and their folder is held: it would be rescued once more before that.
-void offerRescued(const CKAVORODoc& document, const TabData& open) {
-    for (const std::filesystem::path& file : rescuedBeside(open.openedItems, document.closedCopies().archives()))
-        LaidFolder::around(file).settle(file, {});
-}
-
-// Whether these entries are still as they were. A site is asked when it gets the edits.
-bool hasEntriesOf(const TabData& open, const std::vector<OpenedItem*>& edited) {
-    const auto hasEntry = [&](const OpenedItem* item) {
-        return open.entries->findNamed(item->name()) != ArcEntryMap::None;
-    };
-    return open.isSite() || std::ranges::all_of(edited, hasEntry);
-}
-
-// Whether the archive gets its copies: all that was saved in the folder has a place, and its own edits still have their
-// entries.
-bool goesIntoArchive(const LeftCopies& left, TabData& closed, const TabData& open) {
-    const bool isOld = std::ranges::any_of(left.archives, holdsOldCopies, &TabData::openedItems);
-    const std::vector<OpenedItem*> edited = EditedItems(closed.openedItems);
-    const std::vector<std::filesystem::path> work = WorkIn(left.folder);
-    // What nobody needs goes a day after its archive was closed. Whoever opens that every day would otherwise keep all
-    // that he has ever opened or dragged out of it.
-    const bool isUnused = edited.empty() && work.empty() && rescuedBeside(closed.openedItems, left.archives).empty();
-    if (isOld && isUnused && ProgramsUsing(left.folder).empty()) return false;
-    return hasEntriesOf(open, edited) && haveAllPlaces(work, left.archives);
-}
-
-// What the last windows of earlier runs have left, and nobody has taken over since.
-std::vector<LeftCopies> leftByEarlierRuns() {
-    std::vector<LeftCopies> all;
-    const std::string name = listForLaterRun();
-    for (const std::filesystem::path& run : RunsIn(WorkPlace())) {
-        for (const std::string folder : FoldersIn(run)) {
-            if (!IsThere(folder + name) || IsAdopted(folder)) continue;
-            all.push_back({folder, ReadCopyList(folder + name)});
-        }
-    }
-    return all;
-}
-
-void giveCopies(TabData& open, TabData& closed) {
-    if (open.workFolder.empty()) open.workFolder = closed.workFolder;
-    std::ranges::move(closed.openedItems, std::back_inserter(open.openedItems));
-}
-
-// This window has the folder now. Its open archives get their copies there, and it knows those of others as if it had
-// closed these archives itself.
-void goOnWith(CKAVORODoc& document, LeftCopies& left) {
-    const auto archives = std::make_shared<std::vector<TabData>>(std::move(left.archives));
-    const auto note = [&document, archives, folder = left.folder] {
-        for (TabData& closed : *archives) {
-            closed.entries->stamp = closed.stamp;  // by which it is known again when it has got another name
-            TabData* const open = document.findTab(closed.path);
-            if (open && hasEntriesOf(*open, EditedItems(closed.openedItems)))
-                giveCopies(*open, closed);
-            else
-                document.leaveCopies(closed);
-        }
-        document.holdCopies(folder);
-        for (const TabData& closed : *archives) {
-            if (const TabData* const open = document.findTab(closed.path)) offerRescued(document, *open);
-        }
-    };
-    document.whenAtRest(note, [folder = left.folder] { CloseOpenedFolder(folder); });
-}
-
-// Takes over what the last window of an earlier run has left of the archive. What does not go into it any more stays
-// and is rescued. False: there is nothing.
-bool takeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
-    bool hasSome = false;
-    for (LeftCopies& left : document.findTab(archive) ? leftByEarlierRuns() : std::vector<LeftCopies>()) {
-        // Something that had to wait until now may have closed the tab.
-        const TabData* const open = document.findTab(archive);
-        if (!open) break;
-        const auto closed =
-            std::ranges::find_if(left.archives, [&](const TabData& one) { return isSameArchive(one, *open); });
-        if (closed == left.archives.end() || !goesIntoArchive(left, *closed, *open)) continue;
-        // Of several windows that open archives with copies there only one gets them, and the others ask it.
-        std::error_code ignored;
-        if (!std::filesystem::remove(left.folder + listForLaterRun(), ignored)) continue;
-        if (!AdoptOpenedFolder(left.folder)) continue;
-        // It may have been renamed, and whoever packs it is told of the edits.
-        if (ArchivePathOf(left.folder) == closed->path) NameArchiveOf(left.folder, archive, archive);
-        NameMovedCopies(closed->openedItems, closed->workFolder, archive);
-        closed->path = archive;
-        goOnWith(document, left);
-        hasSome = true;
-    }
-    return hasSome;
 }
 
 }  // namespace
@@ -427,7 +209,7 @@ std::string GiveMovedCopies(CKAVORODoc& document, const std::string& archive, co
 
 void HandOnClosedCopies(CKAVORODoc& document) {
     const std::vector<Instance> others = OtherInstances();
-    if (others.empty()) return leaveToLaterRun(document);
+    if (others.empty()) return LeaveToLaterRun(document);
     bool isSilent = false;
     for (const std::shared_ptr<TabData>& closed : document.closedCopies().takeAll()) {
         const MovedCopies copies = LeaveCopies(*closed);
@@ -451,15 +233,15 @@ void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const st
     const auto note = [&document, closed] {
         TabData* const open = document.findTab(closed->path);
         if (!open) return document.leaveCopies(*closed);
-        giveCopies(*open, *closed);
-        offerRescued(document, *open);
+        GiveCopies(*open, *closed);
+        OfferRescued(document, *open);
     };
     document.whenAtRest(note, [folder] { CloseOpenedFolder(folder); });
 }
 
 void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const std::function<void()>& offer) {
-    if (const TabData* const open = document.findTab(archive)) offerRescued(document, *open);  // closed in this window
-    if (takeFromEarlierRuns(document, archive)) document.whenAtRest(offer);
+    if (const TabData* const open = document.findTab(archive)) OfferRescued(document, *open);  // closed in this window
+    if (TakeFromEarlierRuns(document, archive)) document.whenAtRest(offer);
     const QCborMap request = {{"request", "reopened"}, {"archive", QByteArray::fromStdString(archive)}};
     const auto take = [shown = QPointer(&document), archive, offer](const std::optional<QCborMap>& answer) {
         const QByteArray folder = answer ? answer->value(QLatin1String("folder")).toByteArray() : QByteArray();
@@ -468,24 +250,6 @@ void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const s
         shown->whenAtRest(offer);
     };
     for (const Instance& other : OtherInstances()) AskInstance(other, request, take);
-}
-
-std::set<std::string> ArchivesToGetEdits(const ClosedCopies& closed) {
-    std::set<std::string> archives;
-    const auto note = [&](TabData& one, const std::vector<TabData>& others) {
-        const std::string archive = one.path;
-        const bool hasNone = EditedItems(one.openedItems).empty() && rescuedBeside(one.openedItems, others).empty();
-        if (hasNone || LiesInWorkFolder("opened", archive)) return;
-        const FileStamp now = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
-        const bool isSame = now != FileStamp{} && now == one.stamp;
-        if (isSame || IsFtpUrl(archive)) archives.insert(archive);  // a site is asked when it gets them
-    };
-    std::vector<TabData> here = closed.archives();
-    for (TabData& one : here) note(one, here);
-    for (LeftCopies& left : leftByEarlierRuns()) {
-        for (TabData& one : left.archives) note(one, left.archives);
-    }
-    return archives;
 }
 
 std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive) {

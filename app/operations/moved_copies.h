@@ -1,17 +1,16 @@
 #pragma once
 
 #include <functional>
-#include <set>
 #include <string>
 #include <vector>
 
-#include "app/document/closed_copies.h"
 #include "common/archives/command.h"
 #include "common/base/descriptor.h"
 
 class ArcEntryMap;
 class CKAVORODoc;
 struct Instance;
+struct TabData;
 
 // What other programs got from an archive goes along with it when another window takes it over, so that their edits are
 // offered there. So does what they got of an entry that moves to another archive.
@@ -55,8 +54,5 @@ void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const st
 // earlier run. `offer` follows when they have come. Where an earlier run's archive has changed so that an edit would
 // not find its entry, all of them stay to be rescued.
 void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const std::function<void()>& offer);
-// Archives that an earlier run has closed, or this window as `closed` tells, and nobody has changed since, while
-// editors have saved entries of theirs. Who opens one is asked about that.
-std::set<std::string> ArchivesToGetEdits(const ClosedCopies& closed = {});
 // The other side of FetchClosedCopies: their folder, or nothing.
 std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive);

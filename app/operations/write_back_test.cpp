@@ -23,6 +23,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/clipboard_entries.h"
+#include "app/operations/later_runs.h"
 #include "app/operations/made_beside.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/moved_copies.h"

@@ -33,7 +33,7 @@
 #include "app/frame/change_commands.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/update_commands.h"
-#include "app/operations/moved_copies.h"
+#include "app/operations/later_runs.h"
 #include "app/operations/rescued_work.h"
 #include "app/operations/secret_copies.h"
 #include "app/operations/transfer_data.h"
