@@ -45,8 +45,9 @@ constexpr int shortTimeLimit = 1000;             // milliseconds; the user sees 
 // The same list for a later run. Another build of the program, which may know other records, looks for another name.
 std::string listForLaterRun() {
     const FileStamp program = fileStamp("/proc/self/exe");
-    return "/later-" + CKAVOROApp::version().toStdString() + "-" + std::to_string(program.size) + "-" +
-           std::to_string(program.writeTime) + ".laid";  // the files of some packages all have one time
+    return "/" + std::string(ListForLaterRun) + CKAVOROApp::version().toStdString() + "-" +
+           std::to_string(program.size) + "-" + std::to_string(program.writeTime) +
+           ".laid";  // the files of some packages all have one time
 }
 
 // Empty: the copy's entry has not gone along. Only editors are followed, not what other programs got to keep.

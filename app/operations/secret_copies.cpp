@@ -8,6 +8,7 @@
 #include "app/operations/transfer_data.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
+#include "common/files/opened_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
@@ -74,7 +75,8 @@ bool holdsSeveralFiles(const fs::path& folder) {
     return false;
 }
 
-// Removes the copies that nobody needs and gives the others. What holds work is not among them: it is rescued first.
+// Removes the copies that nobody needs and gives the others. What holds work is not among them: it is rescued first,
+// and then its archive may still get it.
 // A file manager may still copy what was dragged: that shows within `wait`.
 Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& clipboard,
                     std::chrono::milliseconds wait) {
@@ -82,7 +84,7 @@ Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& cl
     std::vector<fs::path> quiet;
     for (const fs::path& folder : SecretFolders(runs)) {
         const LaidFolder laid(folder);
-        if (!laid.work().empty()) continue;
+        if (!laid.work().empty() || AwaitsArchive(folder)) continue;
         if (!HasDisplay() && laid.isLent()) continue;  // it may be on the clipboard or belong to a letter
         std::set<std::string> users = ProgramsUsing(folder);
         users.merge(editorsShowing(folder));
