@@ -33,8 +33,9 @@ namespace {
 // The same list for a later run. Another build of the program, which may know other records, looks for another name.
 std::string listForLaterRun() {
     const FileStamp program = fileStamp("/proc/self/exe");
-    return "/later-" + CKAVOROApp::version().toStdString() + "-" + std::to_string(program.size) + "-" +
-           std::to_string(program.writeTime) + ".laid";  // the files of some packages all have one time
+    const std::string build = CKAVOROApp::version().toStdString() + "-" + std::to_string(program.size) + "-" +
+                              std::to_string(program.writeTime);  // the files of some packages all have one time
+    return std::string("/") + ListForLaterRun + build + ".laid";
 }
 
 // The work folders in which these archives have copies. That of an entry which has moved from one to another lies in
@@ -236,9 +237,13 @@ bool TakeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
 
 std::set<std::string> ArchivesToGetEdits(const ClosedCopies& closed) {
     std::set<std::string> archives;
+    // A decrypted copy goes as soon as it has been rescued and no editor shows it any more.
+    const auto mayWait = [](const std::filesystem::path& file) { return !LaidFolder::around(file).isSecret(); };
     const auto note = [&](TabData& one, const std::vector<TabData>& others) {
         const std::string archive = one.path;
-        const bool hasNone = EditedItems(one.openedItems).empty() && rescuedBeside(one.openedItems, others).empty();
+        const std::vector<OpenedItem*> edited = EditedItems(one.openedItems);
+        const bool hasNone = std::ranges::none_of(edited, mayWait, &OpenedItem::file) &&
+                             std::ranges::none_of(rescuedBeside(one.openedItems, others), mayWait);
         if (hasNone || LiesInWorkFolder("opened", archive)) return;
         const FileStamp now = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
         const bool isSame = now != FileStamp{} && now == one.stamp;

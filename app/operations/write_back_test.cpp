@@ -30,6 +30,7 @@
 #include "app/operations/nested_edits.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/rescued_work.h"
+#include "app/operations/secret_copies.h"
 #include "app/operations/store_files.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
@@ -1643,6 +1644,47 @@ TEST_F(WriteBack, TheNextRunOffersWhatWasSavedAfterTheLastOneWhereTheEntryIsAsIt
         EXPECT_EQ(CleanTempWorkFolders(), std::vector<fs::path>());
         if (shown != archive) fs::rename(shown, archive);
         EXPECT_EQ(texts(), one.text);
+    }
+}
+
+// Other archives were opened in between, and the user was told that this one will ask.
+TEST_F(WriteBack, WhatWasRescuedIsOfferedToAnArchiveThatIsOpenedOnceAWeek) {
+    for (const bool isSecret : {false, true}) {
+        SCOPED_TRACE(isSecret);
+        const std::string archive = makeZip({{"doc", "text"}});
+        const std::string copy = [&] {
+            CKAVORODoc last{AskBeforeRelease};
+            EXPECT_TRUE(last.openArchive(archive));
+            std::string lent = lentCopy(last);
+            if (isSecret) LaidFolder::around(lent).makeSecret();
+            EXPECT_TRUE(last.mayClose());
+            HandOnClosedCopies(last);
+            return lent;
+        }();
+        const fs::path folder = fs::path(copy).parent_path().parent_path();
+        if (ArchivePathOf(folder).empty()) GTEST_SKIP() << "this disk keeps no attributes";
+        std::ofstream(copy) << "edited";
+        const auto tidyUp = [&] {
+            const size_t rescued = CleanTempWorkFolders().size();
+            RemoveSecretCopies(Runs::DeadAndOwn, std::vector<std::string>());
+            return rescued;
+        };
+        EXPECT_EQ(tidyUp(), 1u);
+        fs::last_write_time(folder / ".closed", fs::file_time_type::clock::now() - std::chrono::hours(7 * 24));
+        EXPECT_EQ(tidyUp(), 0u);
+        EXPECT_EQ(ArchivesToGetEdits(), isSecret ? std::set<std::string>() : std::set{archive});
+        EXPECT_EQ(IsThere(copy), !isSecret) << "whoever deletes the rescued one wants nothing readable left";
+
+        CKAVORODoc next{AskBeforeRelease};
+        ASSERT_TRUE(next.openArchive(archive));
+        FetchClosedCopies(next, archive, [] {});
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
+        EXPECT_EQ(user.said.size(), isSecret ? 0u : 1u);
+        EXPECT_EQ(texts(), isSecret ? "text" : "edited");
+        EXPECT_TRUE(next.mayClose());
+        tidyUp();
+        fs::remove_all(folder);  // else the next archive passes for the same one
     }
 }
 

@@ -49,6 +49,7 @@ void noteForeignFiles(const fs::path& folder) {
 // Looks after a folder that nobody works with any more. False: it must stay for now.
 bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::path>& rescued) {
     constexpr FileTime day = 24 * 3600 * 1'000'000'000LL;
+    constexpr FileTime month = 30 * day;  // many archives are opened once a week
     if (IsWorkFolderFor("unfinished", folder) && !RemoveUnfinished(folder, cleaning.stop)) return false;
     noteForeignFiles(folder);
     const std::vector<fs::path> files = WorkIn(folder);
@@ -60,7 +61,8 @@ bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::pat
     if (isEmpty || !isAll) return isAll;
     const std::optional<FileTime> closed = ClosedAt(folder);
     if (closed && files.empty()) {
-        const bool isDue = Now() - *closed > (cleaning.clipboard ? day : 7 * day);
+        const bool isAwaited = std::ranges::any_of(FoldersIn(folder), AwaitsArchive);
+        const bool isDue = Now() - *closed > (isAwaited ? month : cleaning.clipboard ? day : 7 * day);
         return isDue && !isPasteable(folder, cleaning) && ProgramsUsing(folder).empty();
     }
     MarkClosed(folder);

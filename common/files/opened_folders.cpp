@@ -101,6 +101,18 @@ bool IsAdoptedByOthers(const fs::path& folder) {
     return !adopted().all.contains(folder) && IsAdopted(folder);
 }
 
+bool AwaitsArchive(const fs::path& laid) {
+    // Who deletes the decrypted file that he was told of must not leave another one.
+    if (LaidFolder(laid).isSecret() || LaidFolder(laid).rescued().empty()) return false;
+    const fs::path folder = laid.parent_path();
+    if (IsAdopted(folder)) return true;  // that window has the list, and leaves another one
+    std::error_code reason;
+    for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
+        if (at->path().filename().native().starts_with(ListForLaterRun)) return true;
+    }
+    return false;
+}
+
 void MarkClosed(const fs::path& folder) {
     std::error_code ignored;  // without the mark it goes with its run
     const fs::path mark = folder / closedName;

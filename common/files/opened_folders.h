@@ -25,5 +25,11 @@ bool AdoptOpenedFolder(const std::filesystem::path& folder);
 bool IsAdopted(const std::filesystem::path& folder);  // by whichever window
 bool IsAdoptedByOthers(const std::filesystem::path& folder);
 
+// The last window leaves a list there whose name begins so. With it a later run that opens the archive knows its
+// copies.
+constexpr const char* ListForLaterRun = "later-";
+// Whether something in this LaidFolder was rescued that its archive gets as soon as somebody opens that.
+bool AwaitsArchive(const std::filesystem::path& laid);
+
 void MarkClosed(const std::filesystem::path& folder);
 std::optional<FileTime> ClosedAt(const std::filesystem::path& folder);  // nothing for one whose archive is open
