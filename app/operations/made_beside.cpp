@@ -87,50 +87,72 @@ std::string placeAmongFolders(const TabData& tab, const fs::path& file) {
     return shown;
 }
 
-}  // namespace
-
-std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& tab) {
+// Where the tab's copies are in its archive.
+struct OwnCopies {
     struct InArchive {
         std::string folder;
         size_t fit;  // how much of the way to a copy there is that of its entry
     };
-    std::unordered_map<std::string, InArchive> folders;    // of copies, and what they are in the archive
-    std::unordered_map<std::string, InArchive> namesakes;  // copies, also without endings, and where their entries are
-    std::unordered_set<std::string> known, others;         // copies, and the folders of those from other archives
-    std::unordered_set<std::string> othersNamesakes;       // these copies, also without endings
-    for (const auto& one : document.tabs()) {
-        for (const OpenedItem& item : one->openedItems) {
-            known.insert(item.file);
-            if (one.get() == &tab) continue;
-            others.insert(fs::path(item.file).parent_path());
-            othersNamesakes.insert(item.file);
-            othersNamesakes.insert(fs::path(item.file).replace_extension());
-        }
-    }
+    std::unordered_set<std::string> files;
+    std::unordered_map<std::string, InArchive> folders;    // those that hold copies
+    std::unordered_map<std::string, InArchive> namesakes;  // copies, also without endings
+};
+
+OwnCopies copiesOf(const TabData& tab) {
+    OwnCopies own;
     for (const OpenedItem& item : tab.openedItems) {
         // Of those that were opened together, some may have gone to other folders of the archive since. The one that
         // lies as in the archive tells best what the folder is.
-        InArchive own{FolderOf(item.entry), 0};
-        if (item.file.ends_with("/" + item.entry)) own.fit = own.folder.size() + 1;
-        const auto note = [&](std::unordered_map<std::string, InArchive>& places, const fs::path& place) {
-            InArchive& best = places.try_emplace(place, own).first->second;
-            if (own.fit > best.fit) best = own;
+        OwnCopies::InArchive here{FolderOf(item.entry), 0};
+        if (item.file.ends_with("/" + item.entry)) here.fit = here.folder.size() + 1;
+        const auto note = [&](std::unordered_map<std::string, OwnCopies::InArchive>& places, const fs::path& place) {
+            OwnCopies::InArchive& best = places.try_emplace(place, here).first->second;
+            if (here.fit > best.fit) best = here;
         };
-        note(folders, fs::path(item.file).parent_path());
-        note(namesakes, item.file);  // some add their ending to the whole name
-        note(namesakes, fs::path(item.file).replace_extension());
+        own.files.insert(item.file);
+        note(own.folders, fs::path(item.file).parent_path());
+        note(own.namesakes, item.file);  // some add their ending to the whole name
+        note(own.namesakes, fs::path(item.file).replace_extension());
     }
+    return own;
+}
+
+// Those of the other tabs.
+struct OthersCopies {
+    std::unordered_set<std::string> files, folders;
+    std::unordered_set<std::string> namesakes;  // the files, also without endings
+};
+
+OthersCopies copiesOfOthers(const CKAVORODoc& document, const TabData& tab) {
+    OthersCopies others;
+    for (const auto& one : document.tabs()) {
+        if (one.get() == &tab) continue;
+        for (const OpenedItem& item : one->openedItems) {
+            others.files.insert(item.file);
+            others.folders.insert(fs::path(item.file).parent_path());
+            others.namesakes.insert(item.file);
+            others.namesakes.insert(fs::path(item.file).replace_extension());
+        }
+    }
+    return others;
+}
+
+}  // namespace
+
+std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& tab) {
+    const OwnCopies own = copiesOf(tab);
+    const OthersCopies others = copiesOfOthers(document, tab);
     // Folders without copies, and what they are in the archive; nothing: another one gets what lies there. A program
     // may have made thousands of files in one.
     std::unordered_map<std::string, std::optional<std::string>> newFolders;
     std::vector<OpenedItem> made;
     for (const fs::path& file : WorkOf(tab)) {
-        if (known.contains(file) || document.closedCopies().has(file)) continue;
+        if (own.files.contains(file) || others.files.contains(file) || document.closedCopies().has(file)) continue;
         fs::path above = file.parent_path();
-        while (!folders.contains(above) && !others.contains(above) && above.has_relative_path())
+        while (!own.folders.contains(above) && !others.folders.contains(above) && above.has_relative_path())
             above = above.parent_path();
-        const auto folder = folders.find(above);
-        const bool isBesideOwn = folder != folders.end(), isBesideOthers = others.contains(above);
+        const auto folder = own.folders.find(above);
+        const bool isBesideOwn = folder != own.folders.end(), isBesideOthers = others.folders.contains(above);
         const bool isInOwnFolder = !tab.workFolder.empty() && IsBelow(file, tab.workFolder);
         if (!isBesideOwn && isBesideOthers) continue;
         if (!isBesideOwn) {
@@ -143,9 +165,9 @@ std::vector<OpenedItem> MadeBeside(const CKAVORODoc& document, const TabData& ta
         bool isOfTab = isInOwnFolder || !isBesideOthers;
         // But the picture that a drawing was exported as goes with the drawing.
         const std::string plain = fs::path(file).replace_extension();
-        const auto namesake = namesakes.find(plain);
-        const bool isNamedAsOwn = namesake != namesakes.end();
-        const bool isNamedAsOthers = othersNamesakes.contains(plain) || document.closedCopies().hasNamed(plain);
+        const auto namesake = own.namesakes.find(plain);
+        const bool isNamedAsOwn = namesake != own.namesakes.end();
+        const bool isNamedAsOthers = others.namesakes.contains(plain) || document.closedCopies().hasNamed(plain);
         if (isNamedAsOwn != isNamedAsOthers) isOfTab = isNamedAsOwn;
         if (!isOfTab) continue;
         const std::string below = file.lexically_relative(above);

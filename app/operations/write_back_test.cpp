@@ -1928,6 +1928,22 @@ TEST_F(WriteBack, WhatIsSavedOfAMovedEntryIsRescuedUnderTheNameOfItsNewArchive) 
     EXPECT_EQ(rescued, expected);
 }
 
+// Opens old.zip and a.zip, and these entries of the first. Then the first of them moves on into a.zip, which has it
+// already. Gives its copy.
+std::string moveOpened(CKAVORODoc& document, const fs::path& folder, const std::vector<std::string>& entries) {
+    TabData& old = document.current();
+    EXPECT_TRUE(document.openArchive(folder / "old.zip"));
+    EXPECT_TRUE(document.openArchive(folder / "a.zip", document.addTab()));
+    std::vector<uint32_t> opened;
+    for (const std::string& entry : entries) opened.push_back(old.entries->find(entry));
+    std::string copy = OpenedCopies(document, opened).at(0);
+    const std::shared_ptr<const ArcEntryMap> before = old.entries;
+    EXPECT_EQ(std::system(("cd '" + folder.string() + "' && zip -qd old.zip " + entries[0]).c_str()), 0);
+    EXPECT_TRUE(document.refresh(old));
+    FollowMovedEntries(old, *before, *document.findTab(folder / "a.zip"), {{.path = entries[0]}}, {entries[0]});
+    return copy;
+}
+
 // Its copy lies among those of the archive where it was.
 TEST_F(WriteBack, WhatIsSavedBesideAMovedEntryGoesToItsNewArchive) {
     enum Closing { OldFirst, NewFirst, Window, NewBeforeIsSaved };
@@ -1936,15 +1952,9 @@ TEST_F(WriteBack, WhatIsSavedBesideAMovedEntryGoesToItsNewArchive) {
         ASSERT_EQ(run("rm -rf *.zip scene; mkdir scene; echo text > scene/doc; echo text > other"), 0);
         ASSERT_EQ(run("zip -qD old.zip scene/doc other; zip -qD a.zip scene/doc"), 0);
         CKAVORODoc closing{AskBeforeRelease};
-        TabData& old = closing.current();
-        ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(folder / "a.zip", closing.addTab()));
-        TabData& now = *closing.findTab(folder / "a.zip");
-        const std::string copy = OpenedCopies(closing, {old.entries->find("scene/doc")}).at(0);
+        const std::string copy = moveOpened(closing, folder, {"scene/doc"});
         LaidFolder::around(copy).lend();
-        const std::shared_ptr<const ArcEntryMap> before = old.entries;
-        ASSERT_EQ(run("zip -qd old.zip scene/doc"), 0);
-        ASSERT_TRUE(closing.refresh(old));
-        FollowMovedEntries(old, *before, now, {{.path = "scene/doc"}}, {"scene/doc"});
+        TabData &old = *closing.findTab(folder / "old.zip"), &now = *closing.findTab(folder / "a.zip");
         ScriptedUser user({{Button::Yes}, {Button::Yes}});
         if (order == NewBeforeIsSaved) {
             EXPECT_TRUE(closing.closeTab(now));
@@ -1978,14 +1988,7 @@ TEST_F(WriteBack, AnExportFollowsItsDocumentToAnotherArchiveWhileTheirNeighbourS
         ASSERT_EQ(run("rm -rf *.zip docs; mkdir docs; echo 1 > docs/old; echo 2 > docs/new"), 0);
         ASSERT_EQ(run("zip -qD old.zip docs/old docs/new; zip -qD a.zip docs/new"), 0);
         CKAVORODoc closing{AskBeforeRelease};
-        TabData& old = closing.current();
-        ASSERT_TRUE(closing.openArchive(folder / "old.zip") && closing.openArchive(folder / "a.zip", closing.addTab()));
-        const std::string copy =
-            OpenedCopies(closing, {old.entries->find("docs/new"), old.entries->find("docs/old")}).at(0);
-        const std::shared_ptr<const ArcEntryMap> before = old.entries;
-        ASSERT_EQ(run("zip -qd old.zip docs/new"), 0);
-        ASSERT_TRUE(closing.refresh(old));
-        FollowMovedEntries(old, *before, *closing.findTab(folder / "a.zip"), {{.path = "docs/new"}}, {"docs/new"});
+        const std::string copy = moveOpened(closing, folder, {"docs/new", "docs/old"});
         write(copy + ".pdf", "exported");
         write(fs::path(copy).replace_filename("notes"), "of both");
         const ScriptedUser user({{Button::Yes}, {Button::Yes}});
