@@ -1669,10 +1669,12 @@ TEST_F(WriteBack, WhatWasRescuedIsOfferedToAnArchiveThatIsOpenedOnceAWeek) {
             RemoveSecretCopies(Runs::DeadAndOwn, std::vector<std::string>());
             return rescued;
         };
-        EXPECT_EQ(tidyUp(), 1u);
+        const std::set<std::string> promised = isSecret ? std::set<std::string>() : std::set{archive};
+        EXPECT_EQ(CleanTempWorkFolders().size(), 1u);
+        EXPECT_EQ(ArchivesToGetEdits(), promised) << "a decrypted copy goes once no editor shows it";
         fs::last_write_time(folder / ".closed", fs::file_time_type::clock::now() - std::chrono::hours(7 * 24));
         EXPECT_EQ(tidyUp(), 0u);
-        EXPECT_EQ(ArchivesToGetEdits(), isSecret ? std::set<std::string>() : std::set{archive});
+        EXPECT_EQ(ArchivesToGetEdits(), promised);
         EXPECT_EQ(IsThere(copy), !isSecret) << "whoever deletes the rescued one wants nothing readable left";
 
         CKAVORODoc next{AskBeforeRelease};
