@@ -199,11 +199,11 @@ def cab_jobs():
 
 def seven_zip_jobs():
     for name in "small", "text":
+        made = packed(name, "a.7z", ["7z", "a", "-mx=1", "-bso0", "-bsp0"])
         yield f"7z-create-{name}", {
             "kavoro": [KAVORO, "-a", OUT / "a.7z", name],
             "7z": ["7z", "a", "-mx=1", "-bso0", "-bsp0", OUT / "a.7z", name],
         }
-        made = packed(name, "a.7z", ["7z", "a", "-mx=1", "-bso0", "-bsp0"])
         yield f"7z-extract-{name}", {
             "kavoro": [KAVORO, "-x", made, OUT],
             "7z": ["7z", "x", "-bso0", "-bsp0", f"-o{OUT}", made],
