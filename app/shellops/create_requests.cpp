@@ -186,23 +186,27 @@ bool tellEntryBelow(const std::string& archive, const ArcSources& sources, const
     return true;
 }
 
-// The same of new files. Above their folder they can take the place of those from another one that lies beside it, as
-// when of several machines that name their files by the hour only one has delivered any.
+// The same of new files and folders. Above their folder they can take the place of those from another one that lies
+// beside it, as when of several machines that name their files by the hour, or their folders by the day, only one has
+// delivered any.
 void tellFolderBelow(const std::string& archive, const ArcSources& sources, const Entries& entries) {
     const std::string place = fs::path(sources.baseFolder) / "";
     std::set<std::string> folders;
-    for (const std::string& entry : entries) folders.insert(UpToLastPart(entry));
-    folders.erase("");
-    const auto own =
-        std::ranges::find_if(folders, [&](const std::string& folder) { return place.ends_with("/" + folder); });
-    if (own == folders.end()) return;
-    const fs::path around = place.substr(0, place.size() - own->size());
+    for (const std::string& entry : entries) {
+        std::string folder = FolderOf(entry);
+        while (!folder.empty() && folders.insert(folder + "/").second) folder = FolderOf(folder);
+    }
+    size_t begin = 1;  // of the longest that the place ends with
+    while (begin < place.size() && !folders.contains(place.substr(begin))) begin = place.find('/', begin) + 1;
+    const std::string own = place.substr(begin);
+    if (own.empty() || IsThere(place + own)) return;  // a project often holds a folder of its own name
+    const fs::path around = place.substr(0, begin);
     const auto liesBeside = [&](const std::string& folder) {
-        return !folder.starts_with(*own) && IsThere(around / folder);
+        return !folder.starts_with(own) && IsThere(around / folder);
     };
     if (std::ranges::none_of(folders, liesBeside)) return;
     std::cerr << "Kavoro: " << archive << ": 「" << sources.names.back().path
-              << "」として格納しました。書庫のフォルダ「" << *own
+              << "」として格納しました。書庫のフォルダ「" << own
               << "」の中ではないため、ほかのフォルダから来た同じ名前のファイルと置き換わることがあります。"
               << "フォルダの中に入れるには、書庫を作ったときと同じ項目を指定してください。\n";
 }
@@ -231,13 +235,13 @@ void tellPlaces(const std::string& archive, const ArcSources& sources, const Com
     const bool sourcesStay = plan.sourcesGo == CompressPlan::Keep;
     const bool areFiles =
         std::ranges::none_of(sources.names, [](const ArcName& name) { return !UpToLastPart(name.path).empty(); });
-    if (sources.names.empty() || (!sourcesStay && !areFiles)) return;
+    if (sources.names.empty()) return;
     std::error_code trouble;
     const Entries entries = GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), "*");
     const bool isTold = sourcesStay && tellEntryBelow(archive, sources, plan.inside, entries);
     if (!plan.inside.empty()) return;  // they are where the list's folder puts them
-    if (areFiles && !isTold) tellFolderBelow(archive, sources, entries);
-    if (!areFiles) tellFolderTwice(archive, sources, entries);
+    if (!isTold) tellFolderBelow(archive, sources, entries);
+    if (sourcesStay && !areFiles) tellFolderTwice(archive, sources, entries);
 }
 
 // Scripts run at night, when nobody sees on which disk the archive lies.

@@ -796,6 +796,31 @@ TEST_F(Requests, ANewFileThatGoesInAboveItsFolderIsToldAlsoWhenItIsMoved) {
     EXPECT_EQ(printed.find("の中ではない"), printed.npos) << "the folder lies beside the file: " << printed;
 }
 
+// Late files of another machine for the same day would take their place.
+TEST_F(Requests, ANewFolderThatGoesInAboveItsFolderIsToldAlsoWhenItIsMoved) {
+    const auto isTold = [&](std::vector<std::string> call) {
+        EXPECT_EQ(asScript(std::move(call)), exitDone) << printed;
+        return printed.find("の中ではない") != printed.npos;
+    };
+    const auto deliver = [&](const std::string& day) { write(folder / day / "raw/01.csv", day); };
+    for (const std::string archive : {"days.zip", "days.7z"}) {
+        for (const char* day : {"north/1204", "south/1204", "north/1205", "south/1206"}) deliver(day);
+        EXPECT_FALSE(isTold({"-m", archive, "north/1204", "south/1204"}));
+        EXPECT_TRUE(isTold({"-m", archive, "north/1205"})) << archive << printed;
+        EXPECT_TRUE(isTold({"-a", archive, "south/1206"})) << archive << printed;
+        EXPECT_FALSE(isTold({"-a", archive, "north", "south"})) << printed;
+    }
+    for (const char* day : {"north/1204", "north/1205"}) deliver(day);
+    EXPECT_FALSE(isTold({"-m", "north.zip", "north/1204"}));
+    EXPECT_FALSE(isTold({"-m", "north.zip", "north/1205"})) << "it has no folders of others: " << printed;
+
+    for (const char* name : {"site/site/a", "site/docs/a", "docs/a"}) write(folder / name, name);
+    EXPECT_FALSE(isTold({"-a", "site.zip", "site/site", "site/docs"}));
+    write(folder / "site/docs/b", "new");
+    EXPECT_FALSE(isTold({"-a", "site.zip", "site/site", "site/docs"}))
+        << "a project in a folder of its name: " << printed;
+}
+
 TEST_F(Requests, ListedFilesKeepTheirPathsBelowTheFolderOfTheList) {
     const auto listOf = [](const std::string& file) {
         std::error_code reason;
