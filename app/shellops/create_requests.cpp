@@ -189,7 +189,7 @@ bool tellEntryBelow(const std::string& archive, const ArcSources& sources, const
 // The same of new files and folders. Above their folder they can take the place of those from another one that lies
 // beside it, as when of several machines that name their files by the hour, or their folders by the day, only one has
 // delivered any.
-void tellFolderBelow(const std::string& archive, const ArcSources& sources, const Entries& entries) {
+void tellFolderBelow(const std::string& archive, const ArcSources& sources, const Entries& entries, bool sourcesStay) {
     const std::string place = fs::path(sources.baseFolder) / "";
     std::set<std::string> folders;
     for (const std::string& entry : entries) {
@@ -202,7 +202,7 @@ void tellFolderBelow(const std::string& archive, const ArcSources& sources, cons
     if (own.empty() || IsThere(place + own)) return;  // a project often holds a folder of its own name
     const fs::path around = place.substr(0, begin);
     const auto liesBeside = [&](const std::string& folder) {
-        return !folder.starts_with(own) && IsThere(around / folder);
+        return !folder.starts_with(own) && (!sourcesStay || IsThere(around / folder));  // moved ones have gone
     };
     if (std::ranges::none_of(folders, liesBeside)) return;
     std::cerr << "Kavoro: " << archive << ": 「" << sources.names.back().path
@@ -240,7 +240,7 @@ void tellPlaces(const std::string& archive, const ArcSources& sources, const Com
     const Entries entries = GetArc().FindSetupEntry(GetArc().GetArcType(archive, trouble), "*");
     const bool isTold = sourcesStay && tellEntryBelow(archive, sources, plan.inside, entries);
     if (!plan.inside.empty()) return;  // they are where the list's folder puts them
-    if (!isTold) tellFolderBelow(archive, sources, entries);
+    if (!isTold) tellFolderBelow(archive, sources, entries, sourcesStay);
     if (sourcesStay && !areFiles) tellFolderTwice(archive, sources, entries);
 }
 

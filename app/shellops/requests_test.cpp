@@ -810,6 +810,11 @@ TEST_F(Requests, ANewFolderThatGoesInAboveItsFolderIsToldAlsoWhenItIsMoved) {
         EXPECT_TRUE(isTold({"-a", archive, "south/1206"})) << archive << printed;
         EXPECT_FALSE(isTold({"-a", archive, "north", "south"})) << printed;
     }
+    for (const char* day : {"east/1204", "west/1204"}) deliver(day);
+    EXPECT_FALSE(isTold({"-m", "moved.zip", "east", "west"}));
+    deliver("east/1205");
+    EXPECT_TRUE(isTold({"-m", "moved.zip", "east/1205"})) << "the other folder went into the archive: " << printed;
+
     for (const char* day : {"north/1204", "north/1205"}) deliver(day);
     EXPECT_FALSE(isTold({"-m", "north.zip", "north/1204"}));
     EXPECT_FALSE(isTold({"-m", "north.zip", "north/1205"})) << "it has no folders of others: " << printed;
