@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 
+#include "common/files/folders.h"
 #include "common/text/japanese_coding.h"
 #include "common/text/utf8_doubt.h"
 #include "engine/frontend/european_name.h"
@@ -197,6 +198,36 @@ int likeliestPage(const NameCoding& coding) {
     return coding.isPerhapsEucJp() ? eucJp : usualPage(coding);
 }
 
+// Who adds the newer states of entries from a shell is not asked, and would get a second entry of each. But the files
+// tell the page: in that one an entry has the name of its file. Where a file is called as the entry reads without an
+// answer, it came out of the archive so.
+void learnFromFiles(const EngineRun& run, const std::string& archive, const NameCoding& coding, const EachName& each) {
+    constexpr int pages[] = {850, 1252, 852, 1250, 866, 1251, 936, 950, 949, 857, 1254, 737, 1253, 874, 720, 1256, 862};
+    constexpr int mostNames = 200;  // the disk may be slow
+    const ArcCommand& command = run.command;
+    if (command.letter != 'a' || command.baseFolder.empty()) return;
+    const std::string place = command.outputFolder.empty() ? "" : command.outputFolder + "/";
+    const auto isOfFile = [&](const std::string& path) {
+        return path.starts_with(place) && IsThere(command.baseFolder + "/" + path.substr(place.size()));
+    };
+    NameCoding unasked = coding;
+    unasked.useCodePage(likeliestPage(coding));
+    std::optional<int> page;
+    int looked = 0;
+    each([&](std::string_view name) {
+        if (page || looked == mostNames || IsValidUtf8(name)) return;
+        ++looked;
+        if (isOfFile(unasked.text(name))) page = 0;
+        for (const int other : pages) {
+            bool lossy = false;
+            const std::string path = DecodeText(name, other, &lossy);
+            if (!page && !lossy && isOfFile(path)) page = other;
+        }
+    });
+    const std::lock_guard hold(lock);
+    if (page.value_or(0)) chosen().insert_or_assign(archive, *page);
+}
+
 }  // namespace
 
 NameCoding::NameCoding(int codePage) : m_page(codePage), m_mayBeEucJp(OldCodePage() == japanese) {}
@@ -286,8 +317,10 @@ NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName
     each([&](std::string_view name) { coding.look(name); });
     if (!known && coding.isEucJp())
         coding.useCodePage(eucJp);
-    else if (!known && !coding.unexplained().empty())
+    else if (!known && !coding.unexplained().empty()) {
+        if (run) learnFromFiles(*run, archive, coding, each);
         coding.useCodePage(ChooseNameCodePage(run, archive, coding));
+    }
     return coding;
 }
 

@@ -505,3 +505,21 @@ TEST_F(AddingToZip, KnowsFilesWithNamesInEucAgain) {
     EXPECT_EQ(run('a', {names[0], names[2]}), ArcDone) << failures();
     EXPECT_EQ(list(), "旅行の記録.txt 旅行の記録.txt お知らせ.txt");
 }
+
+// In a script nobody is asked for the page of the names.
+TEST_F(AddingToZip, KnowsForeignNamesByTheirFiles) {
+    constexpr int western = 850;
+    const std::string name = "Größenänderung.txt", other = "Übersicht.txt", stored = EncodeText(name, western);
+    for (const std::string& old : {stored, EncodeText(other, western)}) put(old, "first");
+    ASSERT_EQ(run('a', {{stored}, {EncodeText(other, western)}}), ArcDone) << failures();
+    put(stored, "as it came out without an answer");
+    put(name, "second");
+    EXPECT_EQ(run('a', {{stored}}), ArcDone) << failures();
+    EXPECT_EQ(list(), stored + " " + "喘ersicht.txt");
+
+    for (const std::string& old : {stored, EncodeText(other, western)}) std::filesystem::remove(source / old);
+    EXPECT_EQ(run('a', {{name}}), ArcDone) << failures();
+    EXPECT_EQ(list(), name + " " + other);
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / name), "second");
+}
