@@ -423,6 +423,17 @@ TEST_F(AddingToZip, KeepsNamesakesOfWhatCannotBeRead) {
     keepsNamesakesOfWhatCannotBeRead();
 }
 
+TEST_F(AddingToZip, ReplacesNamesWithTheSignsOfWindows) {
+    for (const char* folder : {"9月～", "9月〜"}) std::filesystem::create_directory(source / folder);
+    for (const char* name : {"9月～/報告～.txt", "9月〜/報告〜.txt", "9月〜/図−1.txt"}) {
+        put(name, name);
+        ASSERT_EQ(run('a', {{name}}), ArcDone) << failures();
+    }
+    EXPECT_EQ(list(), "9月～/報告～.txt 9月～/図−1.txt");
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "9月～/報告～.txt"), "9月〜/報告〜.txt");
+}
+
 TEST_F(AddingToZip, KeepsTwoFilesWhoseNamesLookAlike) {
     const std::string names[] = {"か\u3099.txt", "が.txt"};
     for (const char* state : {"old ", "new "}) {
