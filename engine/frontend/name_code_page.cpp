@@ -203,7 +203,7 @@ int likeliestPage(const NameCoding& coding) {
 // answer, it came out of the archive so.
 void learnFromFiles(const EngineRun& run, const std::string& archive, const NameCoding& coding, const EachName& each) {
     constexpr int pages[] = {850, 1252, 852, 1250, 866, 1251, 936, 950, 949, 857, 1254, 737, 1253, 874, 720, 1256, 862};
-    constexpr int mostNames = 200;  // the disk may be slow
+    constexpr int mostNames = 50;  // the disk may be slow
     const ArcCommand& command = run.command;
     if (command.letter != 'a' || command.baseFolder.empty()) return;
     const std::string place = command.outputFolder.empty() ? "" : command.outputFolder + "/";

@@ -534,3 +534,19 @@ TEST_F(AddingToZip, KnowsForeignNamesByTheirFiles) {
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / name), "second");
 }
+
+// As earlier versions left it.
+TEST_F(AddingToZip, ReplacesItsOwnEntryBesideAForeignOneOfThatName) {
+    constexpr int western = 850;
+    const std::string name = "Größenänderung.txt", foreign = EncodeText(name, western);
+    for (const std::string& one : {foreign, name}) put(one, "first");
+    for (const std::string& one : {foreign, name}) ASSERT_EQ(run('a', {{one}}), ArcDone) << failures();
+    std::filesystem::remove(source / foreign);
+    put(name, "second");
+    command.overwrite = Overwrite::Newer;
+    EXPECT_EQ(run('a', {{name}}), ArcDone) << failures();
+    EXPECT_EQ(list(), name + " " + name);
+    command.overwrite = Overwrite::Rename;
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / name) + " " + read(out / "Größenänderung (1).txt"), "first second");
+}
