@@ -4,6 +4,7 @@
 #include <cctype>
 #include <map>
 #include <mutex>
+#include <vector>
 
 #include "common/files/folders.h"
 #include "common/text/japanese_coding.h"
@@ -199,33 +200,43 @@ int likeliestPage(const NameCoding& coding) {
 }
 
 // Who adds the newer states of entries from a shell is not asked, and would get a second entry of each. But the files
-// tell the page: in that one an entry has the name of its file. Where a file is called as the entry reads without an
-// answer, it came out of the archive so.
+// tell the page: in that one the entries have the names of their files. Where a file is called as its entry reads
+// without an answer, it came out of the archive so.
 void learnFromFiles(const EngineRun& run, const std::string& archive, const NameCoding& coding, const EachName& each) {
     constexpr int pages[] = {850, 1252, 852, 1250, 866, 1251, 936, 950, 949, 857, 1254, 737, 1253, 874, 720, 1256, 862};
-    constexpr int mostNames = 50;  // the disk may be slow
+    constexpr size_t mostNames = 50;  // the disk may be slow
     const ArcCommand& command = run.command;
     if (command.letter != 'a' || command.baseFolder.empty()) return;
-    const std::string place = command.outputFolder.empty() ? "" : command.outputFolder + "/";
-    const auto isOfFile = [&](const std::string& path) {
-        return path.starts_with(place) && IsThere(command.baseFolder + "/" + path.substr(place.size()));
-    };
-    NameCoding unasked = coding;
-    unasked.useCodePage(likeliestPage(coding));
-    std::optional<int> page;
-    int looked = 0;
+    std::vector<std::string> names;
     each([&](std::string_view name) {
-        if (page || looked == mostNames || IsValidUtf8(name)) return;
-        ++looked;
-        if (isOfFile(unasked.text(name))) page = 0;
-        for (const int other : pages) {
-            bool lossy = false;
-            const std::string path = DecodeText(name, other, &lossy);
-            if (!page && !lossy && isOfFile(path)) page = other;
-        }
+        if (names.size() < mostNames && !IsValidUtf8(name)) names.emplace_back(name);
+    });
+    const std::string place = command.outputFolder.empty() ? "" : command.outputFolder + "/";
+    const auto filesIn = [&](const NameCoding& reading) {
+        return std::ranges::count_if(names, [&](const std::string& name) {
+            const std::string path = reading.text(name);
+            return path.starts_with(place) && IsThere(command.baseFolder + "/" + path.substr(place.size()));
+        });
+    };
+    NameCoding reading = coding;
+    reading.useCodePage(likeliestPage(coding));
+    if (filesIn(reading) > 0) return;
+    std::vector<NameCoding> likeliest;
+    ptrdiff_t most = 1;
+    for (const int page : pages) {
+        reading.useCodePage(page);
+        const ptrdiff_t files = filesIn(reading);
+        if (files > most) likeliest.clear();
+        if (files >= most) likeliest.push_back(reading);
+        most = std::max(most, files);
+    }
+    // German names are the same in the pages of Western and Central Europe, but others in the archive may not be.
+    bool isSure = !likeliest.empty();
+    each([&](std::string_view name) {
+        for (const NameCoding& other : likeliest) isSure = isSure && other.text(name) == likeliest.front().text(name);
     });
     const std::lock_guard hold(lock);
-    if (page.value_or(0)) chosen().insert_or_assign(archive, *page);
+    if (isSure) chosen().insert_or_assign(archive, likeliest.front().codePage());
 }
 
 }  // namespace

@@ -535,6 +535,21 @@ TEST_F(AddingToZip, KnowsForeignNamesByTheirFiles) {
     EXPECT_EQ(read(out / name), "second");
 }
 
+TEST_F(AddingToZip, LeavesForeignNamesAloneOfWhichTheFilesTellTooLittle) {
+    constexpr int central = 852;
+    const std::string name = "kép.txt", other = "Příloha.txt",
+                      stored[] = {EncodeText(name, central), EncodeText(other, central)};
+    for (const std::string& old : stored) put(old, "first");
+    ASSERT_EQ(run('a', {{stored[0]}, {stored[1]}}), ArcDone) << failures();
+    for (const std::string& old : stored) std::filesystem::remove(source / old);
+    put(name, "second");
+    EXPECT_EQ(run('a', {{name}}), ArcDone) << failures();
+    EXPECT_NE(read(archive).find(stored[1]), std::string::npos) << "in Western Europe that is another name";
+    put(other, "second");
+    EXPECT_EQ(run('a', {{other}}), ArcDone) << failures();
+    EXPECT_EQ(list(), name + " " + other + " " + name);
+}
+
 // As earlier versions left it.
 TEST_F(AddingToZip, ReplacesItsOwnEntryBesideAForeignOneOfThatName) {
     constexpr int western = 850;
