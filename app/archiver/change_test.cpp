@@ -163,6 +163,21 @@ TEST_F(ArcChange, AZipKeepsALinkToADevice) {
     EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcSomeFailed);
 }
 
+TEST_F(ArcChange, VerifiesAFileBesideAnotherComputersOfThatName) {
+    ScriptedUser user;
+    const std::string name = "報告.txt", old = EncodeText(name, 932);
+    for (const std::string& path : {old, name}) std::ofstream(folder / "in" / path) << path;
+    operation.choices.format = CompressFormat::Zip;
+    ArcCommand create = GetArc().MakeCommand(OperationKind::Create, {.path = archive}, operation.choices);
+    create.baseFolder = folder / "in";
+    create.names = {{.path = old}, {.path = name}};
+    ASSERT_EQ(GetArc().Command(create, operation).code, ArcDone);
+    const ArcSources sources{.baseFolder = create.baseFolder, .names = {{.path = name}}};
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcDone);
+    std::ofstream(folder / "in" / name) << "changed since";
+    EXPECT_EQ(GetArc().VerifyStored(probed(), sources, "", operation).code, ArcSomeFailed);
+}
+
 // These formats do not tell how a name is written, and list it as it reads.
 TEST_F(ArcChange, VerifiesFilesWhoseNamesAreOlderThanUtf8) {
     ScriptedUser user;

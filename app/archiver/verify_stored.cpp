@@ -151,7 +151,21 @@ private:
         }
         // Another name of a file that is in the archive already: that one has the contents.
         const bool isOtherName = entry != ArcEntryMap::None && m_entries[entry].kind & EntryHardLink;
-        return isOtherName ? find(m_entries.linkTarget(entry)) : entry;
+        return isOtherName ? find(m_entries.linkTarget(entry)) : ownAmong(entry, name);
+    }
+
+    // Another computer's entry may have the same name in an old page.
+    uint32_t ownAmong(uint32_t first, const ArcName& name) const {
+        const bool isAlone = first == ArcEntryMap::None || m_entries.findNext(first) == ArcEntryMap::None;
+        if (isAlone || m_hasStates) return first;
+        for (uint32_t entry = first; entry != ArcEntryMap::None; entry = m_entries.findNext(entry)) {
+            if (stateIn(entry, name) != StoredState::Missing) return entry;
+        }
+        return first;
+    }
+
+    StoredState stateIn(uint32_t entry, const ArcName& name) const {
+        return CompareWithEntry(sourceOf(name), m_entries[entry], m_entries.linkTarget(entry), m_hasCrc32, m_cancel);
     }
 
     // Of the states that a tar archive has of one file, the last is what an extraction brings.
@@ -164,8 +178,7 @@ private:
 
     StoredState stateOf(const ArcName& name) const {
         const uint32_t entry = entryOf(name);
-        if (entry == ArcEntryMap::None) return StoredState::Missing;
-        return CompareWithEntry(sourceOf(name), m_entries[entry], m_entries.linkTarget(entry), m_hasCrc32, m_cancel);
+        return entry == ArcEntryMap::None ? StoredState::Missing : stateIn(entry, name);
     }
 
     const ArcEntryMap& m_entries;

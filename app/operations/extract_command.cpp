@@ -119,6 +119,21 @@ std::string folderToShow(const ArcFile& archive, const ArcEntryMap* entries, con
     return std::filesystem::is_directory(std::filesystem::symlink_status(own, ignored)) ? own : folder;
 }
 
+// Each file is written beside the one that it replaces, which goes then.
+bool haveRoomInPlaceOfOthers(const std::vector<std::string>& files, const std::filesystem::path& folder) {
+    std::error_code unknown;
+    const std::filesystem::space_info space = std::filesystem::space(folder, unknown);
+    const bool isOtherDisk = fileStamp(folder).device != fileStamp(files.front()).device;
+    if (unknown || space.capacity == 0 || !isOtherDisk) return true;  // sites that the desktop has mounted tell no size
+    uint64_t room = space.available;
+    for (const std::string& file : files) {
+        const uint64_t size = fileStamp(file).size;
+        if (size > room) return false;
+        room += fileStamp(folder / LastPart(file)).size - size;
+    }
+    return true;
+}
+
 // The volumes of a set stay together: when one cannot go, those that have gone come back. What they had replaced would
 // then be missing in an older set there, so one answer holds for all of them.
 FileJobResult moveSet(QWidget* owner, const std::vector<std::string>& files, const std::string& folder) {
@@ -131,6 +146,8 @@ FileJobResult moveSet(QWidget* owner, const std::vector<std::string>& files, con
     }
     const bool replacesSet = files.size() > 1 && !inTheWay.empty();
     if (replacesSet && !AskToReplace(owner, inTheWay)) return {.cancelled = true};
+    if (replacesSet && !RunOnWorker([&] { return haveRoomInPlaceOfOthers(files, folder); }))
+        return {.failures = {{folder, std::make_error_code(std::errc::no_space_on_device)}}};
     const FileJobOptions options{.existing = replacesSet ? FileJobOptions::All : FileJobOptions::Ask};
     FileJobResult moved = CopyFileWithProgress(owner, files, folder + "/", FileJob::Move, options);
     std::vector<std::string> gone;

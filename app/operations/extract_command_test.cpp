@@ -1,11 +1,14 @@
 #include "app/operations/extract_command.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <string_view>
 
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
@@ -19,6 +22,20 @@
 #include "engine/dialogs/control_numbers.h"
 
 namespace fs = std::filesystem;
+
+constexpr std::string_view nameOfSmallDisk = "small disk";
+constexpr size_t roomOnSmallDisk = 1000;
+
+// Takes the place of the system's function, also for the standard library: a folder of this name is nearly full.
+extern "C" [[gnu::visibility("default")]] int lookAtDisk(const char* path, struct statvfs* status) asm("statvfs");
+int lookAtDisk(const char* path, struct statvfs* status) {
+    static const auto system = reinterpret_cast<int (*)(const char*, struct statvfs*)>(dlsym(RTLD_NEXT, "statvfs"));
+    const int result = system(path, status);
+    if (result != 0 || !std::string_view(path).ends_with(nameOfSmallDisk)) return result;
+    status->f_frsize = 1;
+    status->f_bavail = roomOnSmallDisk;
+    return 0;
+}
 
 namespace {
 
@@ -342,6 +359,28 @@ TEST_F(Extract, ASetReplacesAllOfAnotherOneOrNothing) {
             EXPECT_NE(fs::exists(folder / volume), isReplaced) << volume;
         }
     }
+}
+
+TEST_F(Extract, ASetForWhichThereIsNoRoomReplacesNoPartOfAnotherOne) {
+    const std::vector<std::string> volumes = {"set.7z.001", "set.7z.002", "set.7z.003"};
+    const fs::path disk = "/dev/shm/kavoro-" + std::to_string(getpid()), done = disk / nameOfSmallDisk;
+    for (const std::string& volume : volumes) write(done / volume, "old");
+    const ArcFile archive{.path = folder / volumes[0], .type = ArchiveTypeCode::SevenZip};
+    ExtractPlan plan;
+    plan.archiveGoesTo = done;
+    for (const size_t size : {roomOnSmallDisk + 1, roomOnSmallDisk}) {
+        for (const std::string& volume : volumes)
+            write(folder / volume, volume == volumes[1] ? std::string(size, 'n') : "new");
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}, ScriptedUser::Answer{Button::Ok}});
+        FinishExtraction(nullptr, archive, plan, {.done = true, .whole = true});
+        const bool fits = size == roomOnSmallDisk;
+        EXPECT_EQ(user.said.size(), fits ? 1u : 2u);
+        for (const std::string& volume : volumes) {
+            EXPECT_EQ(textOf(done / volume) != "old", fits) << volume;
+            EXPECT_NE(fs::exists(folder / volume), fits) << volume;
+        }
+    }
+    fs::remove_all(disk);
 }
 
 TEST_F(Extract, WhenTheShownFolderIsGoneTheOneAboveItIsShown) {

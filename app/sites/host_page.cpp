@@ -135,6 +135,7 @@ void FtpHostPage::addSite() {
     m_rows.push_back({site, {}, true});
     showSites(site.name);
     markChanged();
+    saveOrTell();
 }
 
 void FtpHostPage::editSite() {

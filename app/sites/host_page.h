@@ -10,7 +10,7 @@
 class QPushButton;
 
 // The list of sites and what holds for all of them: a page of the options, and the heart of the connection dialog.
-// Editing and deleting a site are stored at once, the rest by save().
+// Adding, editing and deleting a site are stored at once, the rest by save().
 class FtpHostPage : public SettingsPage {
 public:
     FtpHostPage();

@@ -65,7 +65,7 @@ void addFirstSite(FtpHostPage& page) {
 TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
     FtpHostPage page;
     addFirstSite(page);
-    EXPECT_TRUE(LoadFtpSites().empty());
+    EXPECT_EQ(LoadFtpSites().size(), 1u) << "though the connection dialog may be cancelled";
     typeIntoNext({{SiteControl::Name, "two"}});
     Press(&page, HostControl::Edit);
     typeIntoNext({{SiteControl::Name, "three"}});

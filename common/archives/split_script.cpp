@@ -5,8 +5,12 @@
 #include <string_view>
 
 #include "common/files/whole_file.h"
+#include "common/text/coding.h"
+#include "common/text/path_words.h"
 
 namespace {
+
+constexpr std::string_view firstEnding = ".001";
 
 // The word of the shell behind `lead`. In its quotes only a quote needs others around it.
 std::string quotedBehind(std::string_view text, std::string_view lead) {
@@ -46,18 +50,38 @@ std::string digestBehind(std::string_view text, std::string_view lead) {
     return digest.size() == digits ? std::string(digest) : "";
 }
 
+// The file of that extension beside the first piece.
+std::string textBeside(const std::string& firstPiece, std::string_view extension, size_t longest) {
+    if (!firstPiece.ends_with(firstEnding)) return {};
+    std::error_code none;
+    const std::string stem = firstPiece.substr(0, firstPiece.size() - firstEnding.size());
+    return ReadWholeFile(stem + std::string(extension), longest, none).value_or("");
+}
+
 }  // namespace
 
 SplitScript ReadSplitScript(const std::string& firstPiece) {
     constexpr size_t longest = 8 * 1024;
-    constexpr std::string_view ending = ".001";
-    if (!firstPiece.ends_with(ending)) return {};
-    std::error_code none;
-    const std::string path = firstPiece.substr(0, firstPiece.size() - ending.size()) + ".sh";
-    const std::string text = ReadWholeFile(path, longest, none).value_or("");
+    const std::string text = textBeside(firstPiece, ".sh", longest);
     SplitScript script = {quotedBehind(text, "\nfile='./"), numberBehind(text, "\nwhile [ $# -lt "),
                           digestBehind(text, "\nsha256=")};
     const bool isName =
         !script.file.empty() && script.file.find('/') == script.file.npos && script.file != "." && script.file != "..";
-    return isName && script.pieces > 0 ? script : SplitScript();
+    return isName && script.pieces > 0 ? script : SplitScript{.pieces = PiecesOfBatchFile(firstPiece)};
+}
+
+// Its last command joins the last piece: copy /B "a film.mp4" + "a film.012" "a film.mp4"
+size_t PiecesOfBatchFile(const std::string& firstPiece) {
+    constexpr size_t longest = 1024 * 1024;
+    const std::string text = textBeside(firstPiece, ".BAT", longest);
+    const size_t command = text.rfind("copy /B "), plus = text.find(" + ", command);
+    if (command == text.npos || plus == text.npos) return 0;
+    std::string_view piece = std::string_view(text).substr(plus + 3);
+    const bool isQuoted = piece.starts_with('"');
+    piece.remove_prefix(isQuoted);
+    piece = piece.substr(0, piece.find(isQuoted ? '"' : ' '));
+    const std::string_view stem = piece.substr(0, piece.rfind('.'));
+    const std::string name = LastPart(firstPiece), own = name.substr(0, name.size() - firstEnding.size());
+    const bool isOwn = stem == own || DecodeText(stem, TextCoding::Old) == own;
+    return isOwn ? numberBehind(piece.substr(stem.size()), ".") : 0;
 }

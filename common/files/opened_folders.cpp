@@ -71,7 +71,9 @@ void CloseOpenedFolder(const fs::path& folder) {
     bool isNeeded = !SavedAbove(folder, isAll).empty();
     for (const fs::path& one : FoldersIn(folder, isAll)) {
         const LaidFolder laid(one);
-        const bool stays = laid.isLent() ? holdsFiles(one) : !laid.work().empty();
+        // An empty folder may have been copied, too. A file manager that has moved everything leaves none.
+        const bool holdsCopies = holdsFiles(one) || (!laid.isSecret() && !FoldersIn(one).empty());
+        const bool stays = laid.isLent() ? holdsCopies : !laid.work().empty();
         if (!stays) laid.remove();
         isNeeded |= stays;
     }

@@ -299,10 +299,16 @@ TEST(WorkFolders, LentFilesOutliveTheirArchiveForADay) {
     std::error_code reason;
     const fs::path folder = CreateTempWorkFolder("opened", reason);
     const LaidFolder lent = layFiles(folder), own = layFiles(folder, "own"), edited = layFiles(folder, "edited");
-    lent.lend();
+    const LaidFolder bare(folder / "bare"), taken(folder / "taken");
+    fs::create_directories(bare.path / "an empty folder");
+    fs::create_directories(taken.path);
+    for (const LaidFolder& one : {bare, taken}) one.note({}, LaidFolder::Contents::Plain, reason);
+    for (const LaidFolder& one : {lent, bare, taken}) one.lend();
     std::ofstream(edited.path / "late.txt") << "made after the question";
     closeEarlier(folder, 0);
     EXPECT_FALSE(IsThere(own.path)) << "nobody got it";
+    EXPECT_FALSE(IsThere(taken.path)) << "its files were moved away";
+    EXPECT_TRUE(IsThere(bare.path / "an empty folder")) << "it can still be pasted";
     EXPECT_TRUE(CleanTempWorkFolders({.onlyEnded = true}).empty()) << "this run asks itself";
     RemoveOwnWorkFolders();
     EXPECT_EQ(rescuedNow(), std::vector<std::string>{"late.txt"});

@@ -2,6 +2,7 @@
 
 #include "common/text/coding.h"
 #include "common/text/names.h"
+#include "common/text/twin_signs.h"
 
 void Spellings::add(std::string_view path) {
     if (IsAscii(path)) return;
@@ -24,5 +25,9 @@ std::string Spellings::of(std::string_view path, const std::function<bool(std::s
     if (isKnown(same)) return same;
     if (isKnown(composed)) return composed;
     const auto other = m_decomposed.find(composed);
-    return other == m_decomposed.end() ? same : other->second;
+    if (other != m_decomposed.end()) return other->second;
+    for (const std::string& twin : SpellingsOf(composed.substr(folder.size()))) {
+        if (isKnown(folder + twin)) return folder + twin;
+    }
+    return same;
 }

@@ -5,9 +5,9 @@
 #include <string_view>
 #include <unordered_map>
 
-// Macs store accents and voice marks as characters of their own, and nobody sees the difference. So a path that is not
-// known by its bytes is looked for by its letters, and then meant as it is known. Nothing is stored otherwise than it
-// was.
+// Macs store accents and voice marks as characters of their own, and Windows has others for some signs (twin_signs.h).
+// Nobody sees the difference. So a path that is not known by its bytes is looked for by its letters, and then meant as
+// it is known. Nothing is stored otherwise than it was.
 class Spellings {
 public:
     void add(std::string_view path);  // that is known; the folders above it are, too

@@ -4,7 +4,9 @@
 #include <cctype>
 #include <map>
 #include <mutex>
+#include <vector>
 
+#include "common/files/folders.h"
 #include "common/text/japanese_coding.h"
 #include "common/text/utf8_doubt.h"
 #include "engine/frontend/european_name.h"
@@ -197,6 +199,46 @@ int likeliestPage(const NameCoding& coding) {
     return coding.isPerhapsEucJp() ? eucJp : usualPage(coding);
 }
 
+// Who adds the newer states of entries from a shell is not asked, and would get a second entry of each. But the files
+// tell the page: in that one the entries have the names of their files. Where a file is called as its entry reads
+// without an answer, it came out of the archive so.
+void learnFromFiles(const EngineRun& run, const std::string& archive, const NameCoding& coding, const EachName& each) {
+    constexpr int pages[] = {850, 1252, 852, 1250, 866, 1251, 936, 950, 949, 857, 1254, 737, 1253, 874, 720, 1256, 862};
+    constexpr size_t mostNames = 50;  // the disk may be slow
+    const ArcCommand& command = run.command;
+    if (command.letter != 'a' || command.baseFolder.empty()) return;
+    std::vector<std::string> names;
+    each([&](std::string_view name) {
+        if (names.size() < mostNames && !IsValidUtf8(name)) names.emplace_back(name);
+    });
+    const std::string place = command.outputFolder.empty() ? "" : command.outputFolder + "/";
+    const auto filesIn = [&](const NameCoding& reading) {
+        return std::ranges::count_if(names, [&](const std::string& name) {
+            const std::string path = reading.text(name);
+            return path.starts_with(place) && IsThere(command.baseFolder + "/" + path.substr(place.size()));
+        });
+    };
+    NameCoding reading = coding;
+    reading.useCodePage(likeliestPage(coding));
+    if (filesIn(reading) > 0) return;
+    std::vector<NameCoding> likeliest;
+    ptrdiff_t most = 1;
+    for (const int page : pages) {
+        reading.useCodePage(page);
+        const ptrdiff_t files = filesIn(reading);
+        if (files > most) likeliest.clear();
+        if (files >= most) likeliest.push_back(reading);
+        most = std::max(most, files);
+    }
+    // German names are the same in the pages of Western and Central Europe, but others in the archive may not be.
+    bool isSure = !likeliest.empty();
+    each([&](std::string_view name) {
+        for (const NameCoding& other : likeliest) isSure = isSure && other.text(name) == likeliest.front().text(name);
+    });
+    const std::lock_guard hold(lock);
+    if (isSure) chosen().insert_or_assign(archive, likeliest.front().codePage());
+}
+
 }  // namespace
 
 NameCoding::NameCoding(int codePage) : m_page(codePage), m_mayBeEucJp(OldCodePage() == japanese) {}
@@ -286,8 +328,10 @@ NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName
     each([&](std::string_view name) { coding.look(name); });
     if (!known && coding.isEucJp())
         coding.useCodePage(eucJp);
-    else if (!known && !coding.unexplained().empty())
+    else if (!known && !coding.unexplained().empty()) {
+        if (run) learnFromFiles(*run, archive, coding, each);
         coding.useCodePage(ChooseNameCodePage(run, archive, coding));
+    }
     return coding;
 }
 

@@ -119,6 +119,21 @@ private:
         m_places.insert(own.begin(), own.end());
     }
 
+    // Of several entries that are listed under one name, the one that is stored so is the file's own. The others are
+    // another computer's, and the file came to lie beside them when nobody could read their names.
+    void setOthersApart(const std::string& path) {
+        const auto [first, last] = m_places.equal_range(path);
+        std::vector<std::string> others;
+        for (auto at = first; at != last; ++at) {
+            const auto name =
+                std::ranges::lower_bound(m_old.unmarked, at->second, {}, [](const auto& one) { return one.first; });
+            if (name == m_old.unmarked.end() || name->first != at->second) continue;
+            if (std::string stored = WithoutSlash(name->second); stored != path) others.push_back(std::move(stored));
+        }
+        if (others.size() == m_places.count(path)) return;
+        for (const std::string& stored : others) setApart(path, stored);
+    }
+
     std::string asKnown(const std::string& path) const {
         return m_spellings.of(
             path, [this](std::string_view known) { return m_places.contains(known) || m_folders.contains(known); });
@@ -141,6 +156,7 @@ private:
         for (NewItem& item : m_plan.fresh) {
             if (IsAscii(item.path)) continue;
             std::string known = asKnown(asListed(item, coding));
+            if (isByTime() && m_places.count(known) > 1) setOthersApart(known);
             if (!own.contains(known)) others.emplace_back(&item, std::move(known));
         }
         for (auto& [item, known] : others) item->path = std::move(known);
@@ -214,8 +230,7 @@ private:
             m_upToDate.emplace(place, std::move(item.source));
         } else {
             int answer = judge(item, there.old);
-            const bool isByTime = m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed;
-            if (answer == ZelborYes && (isByTime || m_wasAsked) && wouldReplaceOthers(item, place)) {
+            if (answer == ZelborYes && (isByTime() || m_wasAsked) && wouldReplaceOthers(item, place)) {
                 if (!m_wasAsked) return m_run.failed(item.path, SeveralDocumentsText);
                 if (!mayReplaceAll(item.path)) answer = ZelborNo;
             }
@@ -227,7 +242,7 @@ private:
             }
             if (answer == ZelborNo) {
                 const ArcEntry facts = m_old.facts(there.old);
-                const bool isOlder = isByTime && IsOlderState(item, facts);
+                const bool isOlder = isByTime() && IsOlderState(item, facts);
                 isOlder ? m_run.notNewer(item.path) : m_run.skipped();
             }
             if (answer == ZelborNo && m_overwrite != Overwrite::Ask) m_upToDate.emplace(place, std::move(item.source));
@@ -256,6 +271,8 @@ private:
         return current == m_upToDate.end() ? nullptr : &current->second;
     }
 
+    bool isByTime() const { return m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed; }
+
     int judge(NewItem& item, uint32_t index) {
         const ArcEntry facts = m_old.facts(index);
         if (m_wasAsked) lookAgain(item);
@@ -271,7 +288,7 @@ private:
             if (answer == ZelborRenameAll) m_overwrite = Overwrite::Rename;
             if (m_overwrite == Overwrite::Ask) return answer;
         }
-        if (m_overwrite == Overwrite::Newer || m_overwrite == Overwrite::Changed) {
+        if (isByTime()) {
             const bool replaces = IsNewerState(item, facts, m_archiveBegun, m_run) ||
                                   (m_overwrite == Overwrite::Changed && WasPutBack(item, facts));
             return replaces ? ZelborYes : ZelborNo;

@@ -423,6 +423,17 @@ TEST_F(AddingToZip, KeepsNamesakesOfWhatCannotBeRead) {
     keepsNamesakesOfWhatCannotBeRead();
 }
 
+TEST_F(AddingToZip, ReplacesNamesWithTheSignsOfWindows) {
+    for (const char* folder : {"9月～", "9月〜"}) std::filesystem::create_directory(source / folder);
+    for (const char* name : {"9月～/報告～.txt", "9月〜/報告〜.txt", "9月〜/図−1.txt"}) {
+        put(name, name);
+        ASSERT_EQ(run('a', {{name}}), ArcDone) << failures();
+    }
+    EXPECT_EQ(list(), "9月～/報告～.txt 9月～/図−1.txt");
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / "9月～/報告～.txt"), "9月〜/報告〜.txt");
+}
+
 TEST_F(AddingToZip, KeepsTwoFilesWhoseNamesLookAlike) {
     const std::string names[] = {"か\u3099.txt", "が.txt"};
     for (const char* state : {"old ", "new "}) {
@@ -504,4 +515,53 @@ TEST_F(AddingToZip, KnowsFilesWithNamesInEucAgain) {
     EXPECT_EQ(run('a', {{"旅行の記録.txt"}}), ArcDone) << failures();
     EXPECT_EQ(run('a', {names[0], names[2]}), ArcDone) << failures();
     EXPECT_EQ(list(), "旅行の記録.txt 旅行の記録.txt お知らせ.txt");
+}
+
+// In a script nobody is asked for the page of the names.
+TEST_F(AddingToZip, KnowsForeignNamesByTheirFiles) {
+    constexpr int western = 850;
+    const std::string name = "Größenänderung.txt", other = "Übersicht.txt", stored = EncodeText(name, western);
+    for (const std::string& old : {stored, EncodeText(other, western)}) put(old, "first");
+    ASSERT_EQ(run('a', {{stored}, {EncodeText(other, western)}}), ArcDone) << failures();
+    put(stored, "as it came out without an answer");
+    put(name, "second");
+    EXPECT_EQ(run('a', {{stored}}), ArcDone) << failures();
+    EXPECT_EQ(list(), stored + " " + "喘ersicht.txt");
+
+    for (const std::string& old : {stored, EncodeText(other, western)}) std::filesystem::remove(source / old);
+    EXPECT_EQ(run('a', {{name}}), ArcDone) << failures();
+    EXPECT_EQ(list(), name + " " + other);
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / name), "second");
+}
+
+TEST_F(AddingToZip, LeavesForeignNamesAloneOfWhichTheFilesTellTooLittle) {
+    constexpr int central = 852;
+    const std::string name = "kép.txt", other = "Příloha.txt",
+                      stored[] = {EncodeText(name, central), EncodeText(other, central)};
+    for (const std::string& old : stored) put(old, "first");
+    ASSERT_EQ(run('a', {{stored[0]}, {stored[1]}}), ArcDone) << failures();
+    for (const std::string& old : stored) std::filesystem::remove(source / old);
+    put(name, "second");
+    EXPECT_EQ(run('a', {{name}}), ArcDone) << failures();
+    EXPECT_NE(read(archive).find(stored[1]), std::string::npos) << "in Western Europe that is another name";
+    put(other, "second");
+    EXPECT_EQ(run('a', {{other}}), ArcDone) << failures();
+    EXPECT_EQ(list(), name + " " + other + " " + name);
+}
+
+// As earlier versions left it.
+TEST_F(AddingToZip, ReplacesItsOwnEntryBesideAForeignOneOfThatName) {
+    constexpr int western = 850;
+    const std::string name = "Größenänderung.txt", foreign = EncodeText(name, western);
+    for (const std::string& one : {foreign, name}) put(one, "first");
+    for (const std::string& one : {foreign, name}) ASSERT_EQ(run('a', {{one}}), ArcDone) << failures();
+    std::filesystem::remove(source / foreign);
+    put(name, "second");
+    command.overwrite = Overwrite::Newer;
+    EXPECT_EQ(run('a', {{name}}), ArcDone) << failures();
+    EXPECT_EQ(list(), name + " " + name);
+    command.overwrite = Overwrite::Rename;
+    EXPECT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(read(out / name) + " " + read(out / "Größenänderung (1).txt"), "first second");
 }

@@ -76,6 +76,7 @@ TEST_F(Splits, TheScriptGivesTheFileBackWhateverItsName) {
         const SplitScript script = ReadSplitScript(out / plan.pieceName(1));
         EXPECT_EQ(script.file, one.name);
         EXPECT_EQ(script.pieces, plan.count());
+        EXPECT_EQ(PiecesOfBatchFile(out / plan.pieceName(1)), plan.batchFile().empty() ? 0 : plan.count());
         EXPECT_EQ(fs::file_size(out / plan.pieceName(1)), piece);
         EXPECT_EQ(join(plan), 0);
         EXPECT_TRUE(read(out / one.name) == contents);
@@ -189,7 +190,7 @@ TEST_F(Splits, OlderPiecesGoOnlyWhenAllowedAndThenAllOfThem) {
     byProgram.joining = SplitPlan::ProgramInFirstPiece;  // whose second piece would follow the older first one
     EXPECT_EQ(byProgram.inTheWay(), (std::vector<std::string>{"a.002", "a.001"}));
     byProgram.joining = SplitPlan::ProgramAlone;
-    EXPECT_EQ(byProgram.inTheWay(), (std::vector<std::string>{"a.001", "a.002", "a.sh"}));
+    EXPECT_EQ(byProgram.inTheWay(), (std::vector<std::string>{"a.001", "a.002", "a.sh", "a.BAT"}));
 
     // Here the file to split is a link to what a piece would replace.
     fs::create_symlink(out / "a.002", folder / "a.link");

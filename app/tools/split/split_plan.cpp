@@ -58,8 +58,10 @@ std::vector<std::string> SplitPlan::inTheWay(uint64_t first) const {
     }
     if (joining == ByScript || (joining == ProgramAlone && first == 1)) look(starter());  // a program comes first
     if (joining == ProgramInFirstPiece && first == 1) look(stem() + ".001");
-    // Its script would tell another name and number for the new pieces.
-    if (joining == ProgramAlone && !ReadSplitScript(folder / (stem() + ".001")).file.empty()) look(stem() + ".sh");
+    // Its scripts would tell another name and number for the new pieces.
+    const std::string older = folder / (stem() + ".001");
+    if (joining == ProgramAlone && !ReadSplitScript(older).file.empty()) look(stem() + ".sh");
+    if (joining == ProgramAlone && PiecesOfBatchFile(older) > 0) look(stem() + ".BAT");
     look(batchFile());
     return names;
 }

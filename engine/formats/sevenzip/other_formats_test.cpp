@@ -739,6 +739,12 @@ TEST_F(OtherFormats, PiecesInFrontOfAMissingOneAreNotTheWholeFile) {
     EXPECT_EQ(run('x'), ArcFailed);
     EXPECT_NE(failures().find("a.chd.003"), std::string::npos) << failures();
     EXPECT_FALSE(fs::exists(out / "a.chd"));
+
+    for (const char* later : {"a.chd.004", "a.chd.005"}) fs::remove(folder / later);
+    write(folder / "a.chd.BAT", "copy /B a.chd.001 + a.chd.002 b.chd\r\ncopy /B b.chd + a.chd.003 b.chd\r\n");
+    EXPECT_EQ(run('x'), ArcFailed) << "only the file that joins them on Windows tells that there was one more";
+    write(folder / "a.chd.BAT", "copy /B other.001 + other.003 b.chd\r\n");
+    EXPECT_EQ(run('x'), ArcDone) << failures();
 }
 
 TEST_F(OtherFormats, ADocumentInPiecesComesBackAsTheFileThatItWas) {
