@@ -898,6 +898,20 @@ TEST_F(Changes, ReadableEntriesStaySoInAnArchiveThatIsEncryptedInPartWhenTheUser
     EXPECT_TRUE(paste(from, {"readme"}, theirs, "first", false)) << "the user can still say No";
 }
 
+// New files would get a password that is no longer wanted there.
+TEST_F(Changes, AnArchiveIsReadableAgainWithoutItsSecretFilesAlsoWhenItGotANewFolder) {
+    const std::string make = "zip ../mixed.zip readme && zip -P pass ../mixed.zip docs/a.txt";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
+    ArcPasswords().RememberArcPassword(folder / "mixed.zip", "pass");
+    TabData& tab = open(folder / "mixed.zip");
+    const ScriptedUser user({{Button::Yes}});
+    EXPECT_TRUE(CreateNewItem(document, tab, true, "new"));
+    EXPECT_GT(GetArc().IsEncrypted(tab), 0);
+    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs/a.txt"})));
+    EXPECT_EQ(listed(tab), "new|readme|");
+    EXPECT_EQ(GetArc().IsEncrypted(tab), 0);
+}
+
 // The next try would find a password in it, and the readable entries would get that.
 TEST_F(Changes, NothingStaysOfACopyWithoutItsReadableEntries) {
     const std::string own = write("in/own", std::string(100000, 'a'));
