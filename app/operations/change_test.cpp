@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QTextEdit>
 #include <QTimer>
 #include <filesystem>
 #include <fstream>
@@ -16,6 +17,7 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/locked_rar.h"
 #include "app/core/scripted_user.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
@@ -841,6 +843,25 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
         EXPECT_EQ(isEncrypted("sub/c"), encrypts);
         EXPECT_FALSE(isEncrypted("readme"));
         EXPECT_EQ(std::system(("7z t -bd -ppass '" + tab.path + "' > /dev/null").c_str()), 0);
+    }
+}
+
+// The box for encryption is empty there, and others would get what they cannot open.
+TEST_F(Changes, TheQuestionForANewArchivesFormatTellsWhenItGetsThePasswordOfItsEntries) {
+    const std::string make = "zip ../mixed.zip readme && zip -P pass ../mixed.zip docs/a.txt";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
+    ArcPasswords().RememberArcPassword(folder / "mixed.zip", "pass");
+    const TabData& from = open(folder / "mixed.zip");
+    for (const bool isSecret : {false, true}) {
+        TabData& tab = document.addTab();
+        WhenDialogOpens([&](QWidget* dialog) {
+            const QString question = Control<QTextEdit>(dialog, FormatChoiceControl::Question)->toPlainText();
+            EXPECT_EQ(question.contains("同じパスワード"), isSecret);
+            Press(dialog, FormatChoiceControl::Zip);
+            Press(dialog, Button::Ok);
+        });
+        EXPECT_TRUE(paste(from, {isSecret ? "docs/a.txt" : "readme"}, tab, "", false));
+        EXPECT_EQ(GetArc().IsEncrypted(tab) > 0, isSecret);
     }
 }
 
