@@ -41,6 +41,8 @@
 namespace {
 
 constexpr auto samePasswordNote = "\n\n※ 元の書庫でパスワードが必要なファイルは、同じパスワードで暗号化されます。";
+constexpr auto samePasswordAnyway =
+    "\n\n※ 元の書庫でパスワードが必要なファイルは、暗号化を選ばなくても、同じパスワードで暗号化されます。";
 
 // Two of the user's sites may lead to one server.
 bool isOneServer(const std::string& path, const std::string& other) {
@@ -290,8 +292,12 @@ bool CarryEntries(CKAVORODoc& document, QWidget* owner, const Transfer& transfer
     const ArcName& first = transfer.entries.front();
     const bool isOneFile = transfer.entries.size() == 1 && first.kind != ArcName::Tree;
     const std::string oneFile = isOneFile ? LastPart(first.path) : std::string();
-    if (tab.isFree() && ChooseNewArchive(document, owner, tab, oneFile, false, running) != FormatAnswer::Chosen)
-        return false;
+    if (tab.isFree()) {
+        // The box for encryption may be empty, and others would be given what they cannot open.
+        const bool areSecret = KeeperOf(document, source, *entries, transfer.entries, tab).has_value();
+        const QString note = areSecret ? samePasswordAnyway : QString();
+        if (ChooseNewArchive(document, owner, tab, oneFile, false, running, note) != FormatAnswer::Chosen) return false;
+    }
     TabData* const open = document.findTab(transfer.archive);  // which is free when its last entry goes
     const std::weak_ptr<TabData> from = open ? open->weak_from_this() : std::weak_ptr<TabData>();
     Carrying carrying(document, transfer, source, *entries, running);

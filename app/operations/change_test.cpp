@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QTextEdit>
 #include <QTimer>
 #include <filesystem>
 #include <fstream>
@@ -16,6 +17,7 @@
 #include "app/archiver/arc.h"
 #include "app/archiver/locked_rar.h"
 #include "app/core/scripted_user.h"
+#include "app/dialogs/control_numbers.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
@@ -844,6 +846,25 @@ TEST_F(Changes, EncryptedEntriesStaySoInAnArchiveWithoutAPassword) {
     }
 }
 
+// The box for encryption is empty there, and others would get what they cannot open.
+TEST_F(Changes, TheQuestionForANewArchivesFormatTellsWhenItGetsThePasswordOfItsEntries) {
+    const std::string make = "zip ../mixed.zip readme && zip -P pass ../mixed.zip docs/a.txt";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
+    ArcPasswords().RememberArcPassword(folder / "mixed.zip", "pass");
+    const TabData& from = open(folder / "mixed.zip");
+    for (const bool isSecret : {false, true}) {
+        TabData& tab = document.addTab();
+        WhenDialogOpens([&](QWidget* dialog) {
+            const QString question = Control<QTextEdit>(dialog, FormatChoiceControl::Question)->toPlainText();
+            EXPECT_EQ(question.contains("同じパスワード"), isSecret);
+            Press(dialog, FormatChoiceControl::Zip);
+            Press(dialog, Button::Ok);
+        });
+        EXPECT_TRUE(paste(from, {isSecret ? "docs/a.txt" : "readme"}, tab, "", false));
+        EXPECT_EQ(GetArc().IsEncrypted(tab) > 0, isSecret);
+    }
+}
+
 // They may be the user's own, and the encrypted ones somebody else's.
 TEST_F(Changes, ReadableEntriesGetNoPasswordWithTheEncryptedOnesBesideThem) {
     const std::string make = "zip -r ../mixed.zip docs -x docs/a.txt && zip -P pass ../mixed.zip docs/a.txt";
@@ -896,6 +917,20 @@ TEST_F(Changes, ReadableEntriesStaySoInAnArchiveThatIsEncryptedInPartWhenTheUser
     const ScriptedUser user(std::deque<ScriptedUser::Answer>{{Button::Yes}, {Button::Cancel}, {Button::No}});
     EXPECT_FALSE(paste(from, {"readme"}, theirs, "first", false));
     EXPECT_TRUE(paste(from, {"readme"}, theirs, "first", false)) << "the user can still say No";
+}
+
+// New files would get a password that is no longer wanted there.
+TEST_F(Changes, AnArchiveIsReadableAgainWithoutItsSecretFilesAlsoWhenItGotANewFolder) {
+    const std::string make = "zip ../mixed.zip readme && zip -P pass ../mixed.zip docs/a.txt";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
+    ArcPasswords().RememberArcPassword(folder / "mixed.zip", "pass");
+    TabData& tab = open(folder / "mixed.zip");
+    const ScriptedUser user({{Button::Yes}});
+    EXPECT_TRUE(CreateNewItem(document, tab, true, "new"));
+    EXPECT_GT(GetArc().IsEncrypted(tab), 0);
+    EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs/a.txt"})));
+    EXPECT_EQ(listed(tab), "new|readme|");
+    EXPECT_EQ(GetArc().IsEncrypted(tab), 0);
 }
 
 // The next try would find a password in it, and the readable entries would get that.

@@ -16,8 +16,8 @@ bool StartUsualArchive(CKAVORODoc& document, TabData& tab) {
 }
 
 FormatAnswer ChooseNewArchive(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::string& oneFile,
-                              bool mayName, ArcOperation& operation) {
-    const QString question = Tr(Str::ChooseNewArchiveFormat);
+                              bool mayName, ArcOperation& operation, const QString& note) {
+    const QString question = Tr(Str::ChooseNewArchiveFormat) + note;
     const FormatAnswer answer = AskArchiveFormat(owner, question, !oneFile.empty(), mayName, operation.choices);
     if (answer != FormatAnswer::Chosen) return answer;
     const CompressFormat format = operation.choices.format.value_or(CompressFormat::Zip);

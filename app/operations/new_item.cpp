@@ -6,6 +6,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/new_archive.h"
+#include "app/operations/secret_entries.h"
 #include "app/operations/selection_stays.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
@@ -32,6 +33,8 @@ bool CreateNewItem(CKAVORODoc& document, TabData& tab, bool isFolder, const std:
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = {{.path = name, .kind = isFolder ? ArcName::NewFolder : ArcName::NewFile}};
     command.outputFolder = folder;
+    // A folder with a password would keep the archive encrypted after its secret files have gone.
+    if (isFolder && IsEncryptedInPart(tab)) running.password = "";
     const bool done = GetArc().Command(command, running).code == ArcDone;
     if (done && selectionStays) tab.selectNext = {PathIn(folder, name)};
     running.finish();
