@@ -178,8 +178,9 @@ std::string BrowseForFolder(QWidget* owner, const QString& title, const std::str
     return chosen.empty() ? std::string() : chosen.front();
 }
 
-bool IsWindowsPath(const std::string& folder) {
-    static const QRegularExpression start(R"((^|/)([A-Za-z]:([\\/]|$)|\\\\))");
+bool IsForeignPath(const std::string& folder) {
+    static const QRegularExpression start(
+        R"((^|/)([A-Za-z]:([\\/]|$)|\\\\|(afp|davs?|fish|ftps?|https?|nfs|sftp|smb|ssh|webdavs?):/))");
     const auto isTyped = [](const std::string& path) { return start.match(ToQString(path)).hasMatch(); };
     return isTyped(folder) && isTyped(folder.substr(FolderThatIsThere(folder).native().size()));
 }
@@ -187,7 +188,7 @@ bool IsWindowsPath(const std::string& folder) {
 bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure) {
     std::error_code trouble;
     if (std::filesystem::is_directory(folder, trouble)) return true;
-    if (IsWindowsPath(folder)) {
+    if (IsForeignPath(folder)) {
         AppMessageBox(Str::InvalidPathName, Box::Warning, owner);
         return false;
     }

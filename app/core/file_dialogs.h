@@ -54,9 +54,10 @@ std::string BrowseForFolder(QWidget* owner, const QString& title, const std::str
 // Gives Qt's own dialog our icons, places and columns. One that the desktop brings stays as it is.
 void FurnishFileDialog(QFileDialog& dialog);
 
-// Whether the end of the path was typed as on Windows: "D:\photos" would become an oddly named folder, and not lie on
-// the disk that is meant. Folders that are there may have such names, as Wine's "c:".
-bool IsWindowsPath(const std::string& folder);
+// Whether the end of the path was typed as on Windows, or is the address of a server: "D:\photos" and
+// "smb://nas/photos" would become oddly named folders, and not lie where they are meant. Folders that are there may
+// have such names, as Wine's "c:".
+bool IsForeignPath(const std::string& folder);
 
 // Asks whether a folder that the user typed is to be made. True when it is there; a failure is told with that text.
 bool OfferToMakeFolder(QWidget* owner, const std::string& folder, Str failure = Str::CannotCreateFolder);

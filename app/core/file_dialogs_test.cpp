@@ -81,18 +81,18 @@ TEST(FileDialogs, SavingAsksForTheWholeNameWhereTheUserHasGone) {
     RemoveFolderTree(folder, reason);
 }
 
-TEST(FileDialogs, AFolderTypedAsOnWindowsIsNotMadeUnderThatName) {
+TEST(FileDialogs, AFolderOfAnotherSystemOrServerIsNotMadeUnderThatName) {
     const std::filesystem::path folder = std::filesystem::temp_directory_path() / "typed";
-    for (const char* name : {R"(D:\backup)", R"(\\nas\backup)", "D:/backup", "D:"}) {
+    for (const char* name : {R"(D:\backup)", R"(\\nas\backup)", "D:/backup", "D:", "smb:/nas/backup"}) {
         ScriptedUser user;
         EXPECT_FALSE(OfferToMakeFolder(nullptr, folder / name));
         ASSERT_EQ(user.said.size(), 1u);
         EXPECT_EQ(user.said[0], Tr(Str::InvalidPathName));
     }
-    EXPECT_FALSE(IsWindowsPath(R"(/photos/a\b: c)")) << "an odd name, but no other place";
+    EXPECT_FALSE(IsForeignPath(R"(/photos/a\b: c)")) << "an odd name, but no other place";
     std::error_code reason;
     ASSERT_TRUE(MakeFolderTree(folder / R"(c:/D:\old)", reason));
-    for (const char* name : {"c:", "c:/photos", R"(c:/D:\old/new)"}) EXPECT_FALSE(IsWindowsPath(folder / name)) << name;
+    for (const char* name : {"c:", "c:/photos", R"(c:/D:\old/new)"}) EXPECT_FALSE(IsForeignPath(folder / name)) << name;
     RemoveFolderTree(folder, reason);
 }
 

@@ -139,12 +139,12 @@ void CMeltDlg::accept() {
         AppMessageBox("書庫の移動先のフォルダ名を入力して下さい。", Box::Error, this);
         return m_moveTo->setFocus();
     }
-    if (m_moveArchive->isChecked() && IsWindowsPath(typedMoveTo())) {
+    if (m_moveArchive->isChecked() && IsForeignPath(typedMoveTo())) {
         AppMessageBox(Str::InvalidPathName, Box::Error, this);
         return m_moveTo->setFocus();
     }
     const std::string folder = composed(typedFolder());
-    if (IsWindowsPath(folder) || !IsExtractFolder(folder)) return stay(Tr(Str::InvalidPathName));
+    if (IsForeignPath(folder) || !IsExtractFolder(folder)) return stay(Tr(Str::InvalidPathName));
     const std::string way = folder.substr(1);
     if (!way.empty() && SanitizeExtractPath(way, fs::path("/")) != way) return stay(Tr(Str::NameForbiddenCharacters));
     if (!makeDestination(folder)) return m_folder->setFocus();

@@ -57,7 +57,7 @@ void addDefaultFolder(SettingsPage& page, const FolderGroup& group, const std::s
     inside->addWidget(row);
     inside->addWidget(box);
     page.onCheck([field]() -> std::optional<SettingsPage::Refusal> {
-        if (!field->isEnabled() || !IsWindowsPath(typedFolder(field))) return {};
+        if (!field->isEnabled() || !IsForeignPath(typedFolder(field))) return {};
         return SettingsPage::Refusal{Tr(Str::InvalidPathName), field};
     });
     page.onStore([field, folder = group.folder] {

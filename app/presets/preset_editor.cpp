@@ -15,6 +15,7 @@
 #include "app/core/dates.h"
 #include "app/core/desktop.h"
 #include "app/core/file_dialogs.h"
+#include "app/core/volumes.h"
 #include "app/widgets/browse.h"
 #include "app/widgets/incremental_list.h"
 #include "app/widgets/parts.h"
@@ -30,6 +31,17 @@
 namespace fs = std::filesystem;
 
 namespace {
+
+// The disk that has the user's home is always there when a job runs.
+std::string diskThatMayBeMissing(const fs::path& folder) {
+    const std::vector<Volume> volumes = MountedVolumes();
+    const auto diskOf = [&](const fs::path& path) {
+        std::error_code ignored;
+        return VolumeOf(volumes, fs::canonical(path, ignored)).root;
+    };
+    const std::string disk = diskOf(folder);
+    return disk == diskOf(UserFolder(UserPlace::Home)) ? std::string() : disk;
+}
 
 // Another job may not have made its archive yet. Two that had the same would replace each other's files in it.
 std::string freeArchiveName(const fs::path& folder, const std::string& name, const std::string& own) {
@@ -261,7 +273,12 @@ bool CTeikeiList::SavePresetJob() {
     if (name.find('/') != name.npos || SanitizeExtractPath(name, fs::path(folder)) != name)
         return refuse(Str::NameForbiddenCharacters, m_name);
     m_job.arcName = fs::path(folder) / m_job.withExtension(name);
-    if (!OfferToMakeFolder(this, FixedFolderOf(m_job.arcName))) return false;
+    const fs::path fixedFolder = FixedFolderOf(m_job.arcName);
+    if (!OfferToMakeFolder(this, fixedFolder)) return false;
+    // An empty folder still waits for its disk. One with files in it may be what the user has in place of the disk.
+    std::error_code ignored;
+    const std::string disk = diskThatMayBeMissing(fixedFolder);
+    if (!disk.empty() || !fs::is_empty(fixedFolder, ignored)) m_job.disk = disk;
 
     m_job.method = m_methods->checkedId();
     m_job.level = m_level->value();

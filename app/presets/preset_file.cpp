@@ -181,6 +181,7 @@ PresetJobOptions ReadPresetJob(const IniFile& file, int number) {
     PresetJobOptions job;
     job.arcName = get("ArcName");
     job.baseFolder = get("defaultdir");
+    job.disk = get("Disk");
     job.method = digitAt(get("Mode"), 2, job.method);
     job.storesFolders = isOn("UseXOption");
     job.recurses = isOn("UseROption");
@@ -213,6 +214,10 @@ void WritePresetJob(IniFile& file, int number, const PresetJobOptions& job) {
         file.remove(section, "Pass");
     else
         file.set(section, "Pass", job.pass);
+    if (job.disk.empty())
+        file.remove(section, "Disk");
+    else
+        file.set(section, "Disk", job.disk);
 }
 
 void DeletePresetJobs(IniFile& file, const std::vector<int>& numbers) {

@@ -26,6 +26,7 @@ struct PresetJobOptions {
     bool storesFolders = true, recurses = true;
     Crypt crypt = NoCrypt;
     std::string pass;                // enciphered; empty until the job has run with a password
+    std::string disk;                // where the archive's stick or share was mounted; empty: it is on the user's own
     std::vector<std::string> files;  // files, folders and patterns; absolute or relative to the base folder
 
     std::string extension() const { return format == Zip ? ".zip" : ".lzh"; }

@@ -514,6 +514,25 @@ TEST_F(Presets, AnEmptyFolderOnWhichADiskShouldBeIsMissing) {
     EXPECT_EQ(ItemsWithoutTheirDisk(job, {}, "", table.c_str()), Names{disk}) << "the job wants just this one";
 }
 
+// An unmounted share leaves an empty folder, and its backups would stay on the computer itself.
+TEST_F(Presets, AnArchiveIsNotWrittenWhereItsDiskIsNotMounted) {
+    const fs::path share = folder / "share";
+    fs::create_directory(share);
+    job.arcName = share / "%today%.zip";
+    job.disk = share;
+    store({job});
+    EXPECT_EQ(run("-r:1-hide"), 1) << printed;
+    EXPECT_NE(printed.find(GetText(Str::DeviceNotReady)), printed.npos) << printed;
+    EXPECT_TRUE(fs::is_empty(share));
+
+    CTeikeiList editor(nullptr, job);
+    Press(&editor, CTeikeiList::Update);
+    EXPECT_EQ(run("-r:1-hide"), 1) << "the user has changed the job while the disk was away: " << printed;
+    write(share / "last year.zip", "in use without the disk");
+    Press(&editor, CTeikeiList::Update);
+    EXPECT_EQ(run("-r:1-hide"), 0) << printed;
+}
+
 TEST_F(Presets, AFolderThatWasEmptiedMayBeEmptyInANewArchive) {
     job.files = {"in/", "in/more.txt/"};
     store({job});

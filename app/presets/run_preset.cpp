@@ -104,6 +104,13 @@ public:
     }
 
 private:
+    // A share that is not mounted leaves an empty folder of the computer's own in its place.
+    bool lacksDisk(const fs::path& folder) const {
+        std::error_code ignored;
+        return !m_job.disk.empty() && IsBelow(fs::canonical(folder, ignored), m_job.disk) &&
+               VolumeOf(MountedVolumes(), m_job.disk).root != m_job.disk;
+    }
+
     // The archive's folder is not made: it may belong on a disk that is not mounted.
     bool foldersAreThere() const {
         std::error_code ignored;
@@ -112,7 +119,7 @@ private:
             return false;
         }
         const fs::path folder = FixedFolderOf(m_job.archivePath());
-        if (fs::is_directory(folder, ignored)) return true;
+        if (fs::is_directory(folder, ignored) && !lacksDisk(folder)) return true;
         AppMessageBox(ToQString(folder / "") + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, m_owner);
         return false;
     }

@@ -35,7 +35,8 @@ bool isWordOfAnotherForm(const std::string& word) {
 }
 
 // "~", "$HOME" or "${HOME}" where no shell has put the folder in their place, as in the variables of cron, the units of
-// systemd and the calls of other programs, the paths of Windows, and the line ends of scripts from there.
+// systemd and the calls of other programs, the paths of Windows, the line ends of scripts from there, and the addresses
+// that file managers show for the folders of a server.
 bool isPathOfAnotherKind(const std::string& place) {
     if (place.ends_with('\r')) return true;
     if (const std::string folder = UpToLastPart(place); !folder.empty() && IsThere(folder)) return false;
@@ -45,7 +46,8 @@ bool isPathOfAnotherKind(const std::string& place) {
     const bool isVariable =
         first.starts_with("${") || (isNamed && std::all_of(first.begin() + 1, first.end(), isOfVariable));
     const bool isDrive = first.size() == 2 && isLetter(first[0]) && first[1] == ':';
-    if (first == "~" || isVariable || isDrive) return !IsThere(first);
+    const bool isAddress = first.size() > 2 && first.ends_with(':') && place.substr(first.size()).starts_with("//");
+    if (first == "~" || isVariable || isDrive || isAddress) return !IsThere(first);
     return place.substr(first.size()).starts_with('\\') && (first.empty() || IsThere(first));
 }
 
@@ -80,6 +82,7 @@ std::string ForeignWordIn(const CFromExt& job, size_t places, bool takesPassword
     const auto isItsModel = [&](const std::string& name) { return isNamedAfter(place, name); };
     if (IsThere(place) || !isPathOfAnotherKind(place) || std::ranges::any_of(job.names, isItsModel)) return {};
     return place +
-           ": シェルや Windows の書き方 (~、$名前、\\、改行) のままです。実際のパスを / で区切ってください。\n"
+           ": シェルや Windows の書き方 (~、$名前、\\、改行) か、サーバーのアドレス (smb://…) のままです。"
+           "実際のパスを / で区切ってください。\n"
            "この文字のとおりの名前なら、-- より後ろに書いてください。";
 }

@@ -715,6 +715,7 @@ TEST_F(Requests, WordsOfOtherProgramsAreNoNames) {
         {"-a", "--output=b.zip", "pics"},
         {"-a", "$HOME/b.zip", "pics"},
         {"-a", "C:\\backup\\b.zip", "pics"},
+        {"-a", "smb://nas/backup/b.zip", "pics"},
         {"-c-", "-psecret", "out", "pics"},
         {"-a", "--", "pics/.zip", "pics/"},  // as "$folder.zip" in a loop that deletes the folder afterwards
         {"-m", ".tar.gz", "pics"},

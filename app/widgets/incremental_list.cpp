@@ -13,6 +13,7 @@
 #include <filesystem>
 
 #include "app/core/desktop.h"
+#include "app/core/file_urls.h"
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
 #include "app/widgets/dropped_path.h"
@@ -62,6 +63,14 @@ protected:
     }
 };
 
+// A file manager shows and copies the folders of a server by addresses such as "sftp://office/letters". Empty: this is
+// none, or the desktop has not mounted it.
+std::string folderAtAddress(const std::string& typed) {
+    const size_t colon = typed.find("://");
+    const bool isAddress = colon != std::string::npos && typed.find('/') == colon + 1;
+    return isAddress ? LocalPath(QUrl(ToQString(typed))) : std::string();
+}
+
 QString above(const QString& folder) {
     const QString path = folder.endsWith('/') ? folder.chopped(1) : folder;
     return path.left(path.lastIndexOf('/') + 1);
@@ -95,6 +104,8 @@ std::string TypedFolder(const std::string& typed, const std::string& base) {
     fs::path path = typed;
     if (typed.starts_with(location) && typed.substr(location.size()).starts_with('/')) {
         path = QByteArray::fromPercentEncoding(typed.substr(location.size()).c_str()).toStdString();
+    } else if (const std::string shared = folderAtAddress(typed); !shared.empty()) {
+        path = shared;
     } else if (typed == "~" || typed.starts_with("~/")) {
         path = UserFolder(UserPlace::Home) / (typed.size() > 2 ? typed.substr(2) : std::string());
     } else if (!typed.empty() && !typed.starts_with('/') && !base.empty()) {

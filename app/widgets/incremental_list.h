@@ -16,8 +16,9 @@ class QStringListModel;
 // call it on a worker.
 std::vector<std::string> FindFolderCandidates(const std::string& typed);
 
-// A typed folder as an absolute path: "~" is the home folder, "/" stands once between two parts, and "file:///a%20b" is
-// "/a b". A relative one begins in `base`; without a base it stays as it is.
+// A typed folder as an absolute path: "~" is the home folder, "/" stands once between two parts, "file:///a%20b" is
+// "/a b", and "smb://nas/a" is where the desktop has mounted that share. A relative one begins in `base`; without a
+// base it stays as it is.
 std::string TypedFolder(const std::string& typed, const std::string& base = {});
 
 // Brings a folder field into that form, with "/" at its end.

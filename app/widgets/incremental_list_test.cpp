@@ -64,6 +64,7 @@ TEST_F(FolderCandidates, TypedFoldersBecomeAbsolute) {
     EXPECT_EQ(TypedFolder("sub"), "sub");
     EXPECT_EQ(TypedFolder("//"), "/");
     EXPECT_EQ(TypedFolder("file:///data/my%20files/", "/home"), "/data/my files");
+    EXPECT_EQ(TypedFolder("file://localhost/data/my%20files/", "/home"), "/data/my files") << "by its address";
 }
 
 TEST_F(FolderCandidates, ADroppedFolderIsTakenAndNotItsAddress) {
