@@ -175,6 +175,7 @@ const Language languages[] = {
 class Alphabet {
 public:
     Alphabet(const Language& language, int page);
+    int page() const { return m_page; }
     // Gives up when it is more than `most`.
     int rarity(std::string_view name, int most) const;
 
@@ -186,12 +187,14 @@ private:
     int rarityOfLetter(std::string_view name, size_t at) const;
 
     std::array<Kind, 0x80> m_kinds{};
+    int m_page;
     bool m_isLatin;
     int m_rarityOfPage;
 };
 
 Alphabet::Alphabet(const Language& language, int page)
-    : m_isLatin(language.frequent[0] < u'α'),
+    : m_page(page),
+      m_isLatin(language.frequent[0] < u'α'),
       m_rarityOfPage(page == mac                             ? 3
                      : page == dosWestern || page == western ? 0
                                                              : 1) {
@@ -258,7 +261,7 @@ int Alphabet::rarity(std::string_view name, int most) const {
 
 }  // namespace
 
-bool IsLikelierEuropean(std::string_view name) {
+std::optional<int> LikelierEuropeanPage(std::string_view name) {
     static const std::vector<Alphabet> alphabets = [] {
         std::vector<Alphabet> all;
         for (const Language& language : languages) {
@@ -267,7 +270,13 @@ bool IsLikelierEuropean(std::string_view name) {
         return all;
     }();
     constexpr int clearly = 12;  // since a question about Japanese names is the worse fault
-    const int most = rarityAsJapanese(name) - clearly;
-    return most >= 0 &&
-           std::ranges::any_of(alphabets, [&](const Alphabet& each) { return each.rarity(name, most) <= most; });
+    int most = rarityAsJapanese(name) - clearly;
+    std::optional<int> likeliest;
+    for (const Alphabet& each : alphabets) {
+        const int rarity = each.rarity(name, most);
+        if (rarity > most) continue;
+        likeliest = each.page();
+        most = rarity - 1;
+    }
+    return likeliest;
 }

@@ -1,7 +1,8 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
-// Whether an old name that the Japanese code page explains is likelier one in a European language or in Arabic:
-// "Erklärung" of DOS reads as "Erklвung", "Sánchez" of Windows as "S疣chez".
-bool IsLikelierEuropean(std::string_view name);
+// The code page of an old name that the Japanese one explains, but that is likelier in a European language or in
+// Arabic: "Erklärung" of DOS reads as "Erklвung", "Sánchez" of Windows as "S疣chez".
+std::optional<int> LikelierEuropeanPage(std::string_view name);

@@ -122,7 +122,7 @@ bool isHardlyJapanese(std::string_view name) {
         if (isInWord && size == 1 && lead > 0x80 && lead != dot && at < name.size() && isSmall(name[at])) return true;
         isInWord = isSmall(static_cast<char>(lead));
     }
-    return IsLikelierEuropean(name) || IsThaiName(name);
+    return LikelierEuropeanPage(name).has_value() || IsThaiName(name);
 }
 
 // Whether a name was written in UTF-8 and only its last letter is not whole: some programs cut long names to a number
@@ -320,6 +320,12 @@ std::string NameCoding::text(std::string_view name) const {
     std::string parts;
     eachPart(name, [&](std::string_view part) { parts += readPart(part, m_page).value_or(std::string(part)); });
     return parts;
+}
+
+std::string NameCoding::comment(std::string_view stored) const {
+    const bool isAlone = m_page == japanese && !m_hasOther && !IsValidUtf8(stored);
+    const std::optional<int> european = isAlone ? LikelierEuropeanPage(stored) : std::nullopt;
+    return european ? DecodeText(stored, *european) : text(stored);
 }
 
 NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName& each) {

@@ -39,6 +39,8 @@ public:
     // The same, but the parts of a path that cannot be read keep their bytes. The folders around them do not: what lies
     // in one folder comes out in one.
     std::string text(std::string_view name) const;
+    // Of the archive or an entry. Where no name tells the page, a comment from Europe is known by its own letters.
+    std::string comment(std::string_view stored) const;
 
 private:
     static constexpr int clearlyEucJp = 20;  // bits, which half-width words hardly reach by chance

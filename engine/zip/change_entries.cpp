@@ -136,7 +136,7 @@ int EditZipComment(EngineRun& run) {
     constexpr size_t longest = 65535;
     NewZip zip(run);
     if (!zip.open()) return ArcFailed;
-    const std::string old = zip.old().names().text(zip.old().comment());
+    const std::string old = zip.old().names().comment(zip.old().comment());
     const std::vector<std::string>& given = run.command.targets;
     const std::optional<std::string> text = given.empty() ? run.editComment(old, longest) : given.front();
     if (!text) return ArcCancelled;

@@ -257,6 +257,32 @@ TEST_F(ZipChange, CommentsAreInTheCodePageOfTheNames) {
     EXPECT_NE(read(command.archive).find("注释"), std::string::npos);
 }
 
+// As on the CDs of old magazines: the names are plain, and only the comment has letters of its country.
+TEST_F(ZipChange, EditingAForeignCommentKeepsItsLetters) {
+    constexpr int western = 850, westernWindows = 1252, russian = 866, japanese = 932;
+    const std::pair<std::string, int> comments[] = {
+        {"Shareware März 1998\r\nPrüfversion", western},
+        {"Größe und Schlüssel für Windows", westernWindows},
+        {"Версия программы", russian},
+        {"月刊ＤＯＳ／Ｖ 5月号\r\n転載自由 Ver1.0", japanese},
+        {"ﾌﾘｰｿﾌﾄ Ver.2", japanese},
+    };
+    static std::string shown;
+    host.comment = [](void*, const char* old, char* room, size_t size) -> int {
+        shown = old;
+        const std::string longer = shown + " (2027)";
+        room[longer.copy(room, size - 1)] = 0;
+        return ZelborYes;
+    };
+    for (const auto& [comment, page] : comments) {
+        write({{"a.txt", "1"}}, EncodeText(comment, page));
+        EXPECT_EQ(run('c'), ArcDone);
+        EXPECT_EQ(shown, comment);
+        EXPECT_EQ(run('c'), ArcDone);
+        EXPECT_EQ(shown, comment + " (2027)");
+    }
+}
+
 // Data that everybody can read though the headers call it encrypted; with and without what encryption adds.
 TEST_F(ZipChange, DecryptsWhatOnlyClaimsToBeEncrypted) {
     TextSink packed;

@@ -348,7 +348,7 @@ bool ZipDirectory::next(std::string_view& rest, ZipEntry& entry) const {
 
 std::string ZipDirectory::commentOn(const ZipEntry& entry, std::string_view record) const {
     const std::string comment = ZipRecordOf(entry, record).comment;
-    return entry.flags & ZipFlagUtf8 ? comment : m_coding.text(comment).substr(0, UINT16_MAX);
+    return entry.flags & ZipFlagUtf8 ? comment : m_coding.comment(comment).substr(0, UINT16_MAX);
 }
 
 void ZipDirectory::judgeNames(const std::string& path, EngineRun* run) {

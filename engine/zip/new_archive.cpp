@@ -234,7 +234,7 @@ bool NewZip::keep(uint32_t index, const ZipHeaderChange& change) {
     const bool isMarked = change.name && !IsAscii(record.name) && IsValidUtf8(record.name);
     if (isMarked) {
         if (!(record.flags & ZipFlagUtf8))
-            record.comment = m_directory.names().text(record.comment).substr(0, UINT16_MAX);
+            record.comment = m_directory.names().comment(record.comment).substr(0, UINT16_MAX);
         record.flags |= ZipFlagUtf8;
         flags |= ZipFlagUtf8;
     }

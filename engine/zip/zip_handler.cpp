@@ -42,7 +42,7 @@ int list(EngineRun& run, EntryBatch& batch) {
     ZipDirectory directory;
     if (!OpenZip(run, directory)) return run.cancelled() ? ArcCancelled : ArcFailed;
     directory.openVolumes(nullptr, [&] { return run.cancelled(); });  // links have their targets there
-    if (!directory.comment().empty()) run.comment(directory.names().text(directory.comment()));
+    if (!directory.comment().empty()) run.comment(directory.names().comment(directory.comment()));
 
     ZipNames names;
     const bool showsAll = run.has("--all");

@@ -9,12 +9,12 @@
 #include "common/archives/volumes.h"
 #include "common/files/times.h"
 #include "common/modules/modules.h"
-#include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/bridge/values.h"
 #include "engine/formats/rar/rar_reader.h"
 #include "engine/formats/rar/unrar_library.h"
 #include "engine/frontend/attributes.h"
+#include "engine/frontend/name_code_page.h"
 
 namespace {
 
@@ -62,9 +62,7 @@ public:
 
     bool isOpen() const { return m_archive || m_opened == RarStep::Locked; }
 
-    std::string comment() const override {
-        return IsValidUtf8(m_commentText) ? m_commentText : DecodeText(m_commentText, OldCodePage());
-    }
+    std::string comment() const override { return NameCoding().comment(m_commentText); }
 
     RarStep next(RarItem& item) override {
         if (!m_archive) return m_opened;

@@ -104,8 +104,8 @@ private:
     Ref<SequentialInStream> contents(uint32_t index) const;
     Ref<InStream> unpacked(EngineRun& run, const Ref<SequentialInStream>& packed, StreamCoding coding);
     Ref<InStream> mainItem(EngineRun& run);
-    std::string decoded(std::string stored) const;
-    std::string name(uint32_t index, Property property) const { return decoded(text(index, property)); }
+    std::string decoded(std::string stored, Property property) const;
+    std::string name(uint32_t index, Property property) const { return decoded(text(index, property), property); }
     bool goInside(const Library& library, EngineRun& run);
 
     Ref<FileReader> m_stream;

@@ -72,7 +72,7 @@ std::string withShortNames(std::string_view path) {
 std::string Archive::comment() const {
     OwnValue text;
     m_archive->GetArchiveProperty(Comment, &text);
-    return decoded(text.asText());
+    return decoded(text.asText(), Comment);
 }
 
 OwnValue Archive::value(uint32_t index, Property property) const {
@@ -107,7 +107,7 @@ bool Archive::isListed(uint32_t index, std::string_view path) const {
 }
 
 // Some formats say nothing of how the bytes of their names stand for text. The engine passes those on.
-std::string Archive::decoded(std::string stored) const {
+std::string Archive::decoded(std::string stored, Property property) const {
     using Format = SevenZipFormatId;
     constexpr Format withBytes[] = {Format::Arj, Format::Cpio,     Format::Ar,
                                     Format::Ext, Format::SquashFs, Format::CramFs};
@@ -118,7 +118,7 @@ std::string Archive::decoded(std::string stored) const {
             for (uint32_t each = 0; each < m_items; ++each) look(text(each, Path));
         });
     }
-    return m_names->text(stored);
+    return property == Comment ? m_names->comment(stored) : m_names->text(stored);
 }
 
 std::string Archive::path(uint32_t index) const {

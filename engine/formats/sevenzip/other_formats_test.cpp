@@ -11,6 +11,7 @@
 #include "common/files/file_stamp.h"
 #include "common/files/hash.h"
 #include "common/testing/refused_call.h"
+#include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/codecs/inflate.h"
 #include "engine/formats/sevenzip/nsis_sum.h"
@@ -124,6 +125,19 @@ TEST_F(OtherFormats, ArjVolumesAreOneArchive) {
 
     fs::remove(folder / "a.arj");  // then the rest has no beginning
     EXPECT_EQ(run('t', {{"large.txt"}}), ArcSomeFailed);
+}
+
+TEST_F(OtherFormats, AnArjCommentFromEuropeKeepsItsLetters) {
+    static std::string shown;
+    host.comment = [](void*, const char* text, char*, size_t) { return shown = text, 0; };
+    write(source / "a.txt", "first");
+    constexpr int western = 850;
+    for (const char* comment : {"Shareware für Bastler", "転載自由"}) {
+        write(source / "comment", EncodeText(comment, *comment == 'S' ? western : OldCodePage()));
+        make(ArchiveTypeCode::Arj, "a.arj", "rm -f $A && arj a -y -zcomment $A a.txt");
+        EXPECT_EQ(list(), "a.txt=5");
+        EXPECT_EQ(shown, comment);
+    }
 }
 
 TEST_F(OtherFormats, AnOlderArjSetDoesNotGoOnBehindALostVolume) {
