@@ -274,6 +274,7 @@ void CMyCompressShExt::SelectFormatTab() {
     family.page->addTo(choices);
     m_naming.sfxModule = choices.sfxModule;
     m_format->setText(ToQString(ArchiveExtension(m_naming)).mid(1).toUpper());
+    m_format->setAccessibleName("圧縮形式: " + m_format->text());
     m_sort->setEnabled(family.page->canSort());
     m_test->setEnabled(family.page->canTest());
     const bool filters = archiveType(m_naming.format) != ArchiveTypeCode::Dgca;

@@ -173,9 +173,12 @@ uint32_t CPropOptDlg::shownPage() const {
 void CPropOptDlg::follow(QTreeWidgetItem* now) {
     if (!now) return;
     if (!now->parent()) {
-        // Later, because the click that led here has yet to select the group.
-        QMetaObject::invokeMethod(
-            this, [this, now] { m_tree->setCurrentItem(now->child(0)); }, Qt::QueuedConnection);
+        // Later, because the click that led here has yet to select the group. Readers find only what is unfolded.
+        const auto showFirst = [this, now] {
+            now->setExpanded(true);
+            m_tree->setCurrentItem(now->child(0));
+        };
+        QMetaObject::invokeMethod(this, showFirst, Qt::QueuedConnection);
         return;
     }
     m_shown = &*std::ranges::find(m_entries, now, &Entry::item);

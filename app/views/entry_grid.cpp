@@ -172,6 +172,7 @@ EntryGrid::EntryGrid(EntryListModel& rows, RowSelection& selection, const ListBa
       m_background(background),
       m_painter(rows, this),
       m_header(new EntryHeader(rows, this)) {
+    InstallGridAccess();
     setModel(&rows);
     delete selectionModel();
     setSelectionModel(&selection);
@@ -290,12 +291,11 @@ QRegion EntryGrid::visualRegionForSelection(const QItemSelection& selection) con
     return selection.isEmpty() ? QRegion() : QRegion(viewport()->rect());
 }
 
-// To screen readers each column of an entry is a child of the list, but the usual way tells the number of the row: a
-// size or date was read out in place of the name.
+// The details show the same rows, and the hidden one of the two views is silent.
 void EntryGrid::tellReaders(QAccessible::Event what, const QModelIndex& index) {
     if (!QAccessible::isActive() || !isVisible() || !index.isValid()) return;
     QAccessibleEvent event(this, what);
-    event.setChild(index.row() * model()->columnCount() + modelColumn());
+    event.setChild(index.row());
     QAccessible::updateAccessibility(&event);
 }
 

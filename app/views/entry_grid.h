@@ -85,3 +85,6 @@ private:
     EntryHeader* m_header;
     QPoint m_pressed;  // where the frame around entries began, seen from the first entry
 };
+
+// Tells screen readers of the entries in a grid.
+void InstallGridAccess();

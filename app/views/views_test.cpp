@@ -505,6 +505,29 @@ TEST(EntryList, ScreenReadersHearTheNameOfTheEntryInEveryView) {
     readers.setActive(false);
 }
 
+// A reader asks a whole list for its focus, item by item.
+TEST(EntryList, ScreenReadersFindOneItemForEachEntryInIcons) {
+    const auto table = sampleTable();
+    CKAVOROView view;
+    view.setViewMode(ViewMode::LargeIcons);
+    view.showFolder(table, ArcEntryMap::None);
+    view.show();
+    view.selectEntry(table->find("b9.txt"));
+    QAccessibleInterface* const icons = QAccessible::queryAccessibleInterface(view.findChild<EntryGrid*>());
+    EXPECT_EQ(icons->childCount(), 5);
+    EXPECT_EQ(icons->role(), QAccessible::Tree);
+
+    QAccessibleInterface* const entry = icons->focusChild();
+    const int before = icons->indexOfChild(entry);
+    view.sortBy(0, Qt::DescendingOrder);
+    ASSERT_TRUE(WaitFor([&] { return icons->indexOfChild(entry) != before; }));
+    EXPECT_EQ(icons->focusChild(), entry) << "it moves with the entry";
+    EXPECT_EQ(entry->text(QAccessible::Name), "b9.txt");
+    EXPECT_TRUE(entry->state().selected);
+    view.showFolder(table, table->find("Docs"));
+    EXPECT_EQ(icons->child(0)->text(QAccessible::Name), "y");
+}
+
 TEST(EntryList, KeysSelectTheOnlyEntry) {
     auto table = std::make_shared<ArcEntryMap>();
     table->add("one.txt", facts(1));

@@ -52,6 +52,12 @@ QTreeWidgetItem* CheckTree::addSwitch(QTreeWidgetItem* section, const QString& t
     return item;
 }
 
+// Of a box in a tree, screen readers say only the name.
+void CheckTree::setOn(QTreeWidgetItem* item, bool on) {
+    item->setCheckState(0, on ? Qt::Checked : Qt::Unchecked);
+    item->setData(0, Qt::AccessibleTextRole, item->text(0) + (on ? "、オン" : "、オフ"));
+}
+
 void CheckTree::lock(QTreeWidgetItem* item, const QString& reason) {
     item->setData(0, lockRole, reason);
 }

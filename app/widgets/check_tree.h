@@ -19,7 +19,7 @@ public:
     QTreeWidgetItem* addSwitch(QTreeWidgetItem* section, const QString& text);  // the caller loads and stores it
 
     static bool isOn(const QTreeWidgetItem* item) { return item->checkState(0) == Qt::Checked; }
-    static void setOn(QTreeWidgetItem* item, bool on) { item->setCheckState(0, on ? Qt::Checked : Qt::Unchecked); }
+    static void setOn(QTreeWidgetItem* item, bool on);
     static void lock(QTreeWidgetItem* item, const QString& reason);  // told in place of toggling; empty unlocks
 
 protected:

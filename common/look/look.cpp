@@ -28,6 +28,7 @@
 #include "common/look/choices.h"
 #include "common/look/compositions.h"
 #include "common/look/double_clicks.h"
+#include "common/look/screen_readers.h"
 #include "common/look/session_bus.h"
 #include "common/look/title_bar.h"
 #include "common/look/wayland.h"
@@ -390,6 +391,7 @@ void ApplyLook() {
     MakeTogglesClicks();
     KeepCompositionsInPlace();
     EndDoubleClicksWithDialogs();
+    CorrectWhatReadersHear();
     QApplication::setPalette(lightPalette());  // only a change takes back the palettes of single classes
     QApplication::setPalette(dark ? darkPalette() : desktopIsDark ? lightPalette() : QPalette());
     setListPalette(dark);

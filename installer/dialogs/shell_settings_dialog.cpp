@@ -112,7 +112,9 @@ QWidget* ShellSettingsDialog::subMenuGroup() {
     m_title->setMaxLength(longestTitle);
     follow(m_subMenu, m_title);
     auto* row = new QHBoxLayout;
-    row->addWidget(new QLabel("ポップアップ名:"));
+    auto* label = new QLabel("ポップアップ名:");
+    label->setBuddy(m_title);
+    row->addWidget(label);
     row->addWidget(m_title);
     layout->addLayout(row);
     return group;
