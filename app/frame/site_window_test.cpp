@@ -659,6 +659,31 @@ TEST_P(SiteWindow, EntriesTravelUnchangedBetweenSiteAndArchive) {
     EXPECT_EQ(tab().entries->find("docs"), ArcEntryMap::None);
 }
 
+TEST_P(SiteWindow, ABackupGetsThePageThatWasCorrectedInTheMinuteOfTheLastOne) {
+    const auto minute =
+        std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now()) - std::chrono::hours(2);
+    server.put("docs/page.html", "corrected\r\n");
+    fs::last_write_time(server.folder / "docs/page.html", minute + std::chrono::seconds(40));
+    connect();
+    const TabData& site = tab();
+    openArchiveOf("first");
+    write(folder / "docs/page.html", "former");
+    fs::last_write_time(folder / "docs/page.html", minute + std::chrono::seconds(10));
+    ArcOperation operation;
+    ASSERT_TRUE(StoreFiles(tab(), {folder / "docs"}, {}, operation).done());
+    ASSERT_TRUE(window.document().refresh(tab()));
+
+    Transfer transfer;
+    transfer.archive = site.path;
+    transfer.entries = {{inner("docs"), ArcName::Tree}};
+    transfer.target = {Transfer::Target::InArchive, &tab(), {}};
+    answers.left = {OverwriteControl::NewerOnly};
+    EXPECT_TRUE(TakeTransfer(window.document(), &window, transfer));
+    const uint32_t page = tab().entries->find("docs/page.html");
+    ASSERT_NE(page, ArcEntryMap::None);
+    EXPECT_EQ((*tab().entries)[page].size, 11) << "unchanged";
+}
+
 TEST_P(SiteWindow, AFileThatIsStillArrivingOnTheSiteStaysThereWhenItIsMoved) {
     server.put("song", "first part");
     connect();

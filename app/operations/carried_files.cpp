@@ -1,6 +1,7 @@
 #include "app/operations/carried_files.h"
 
 #include <algorithm>
+#include <chrono>
 #include <ctime>
 #include <numeric>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "common/files/disk_names.h"
 #include "common/files/file_stamp.h"
 #include "common/files/folders.h"
+#include "common/files/hash.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/text/path_words.h"
@@ -108,13 +110,55 @@ bool CarriedFiles::mayGoWithoutRest() {
     return !m_files.empty();
 }
 
-bool CarriedFiles::extract(const std::vector<size_t>& part, const fs::path& folder) {
+// An FTP site lists the minute of a change alone, an entry may tell its second. Which of two states from one minute is
+// newer shows only the time that the server tells when it is asked about a file. That takes long for all of them.
+void CarriedFiles::fetchExactTimes() {
+    if (!isFromSite() || m_transfer.move || m_transfer.target.tab->isSite()) return;
+    const std::vector<std::string> unsure = RunOnWorker([&] { return otherStatesOfOneMinute(); });
+    if (unsure.empty()) return;
+    const StageFolder apart("stage");
+    if (apart.reason) return;
+    ArcCommand command = commandInto(apart.path);
+    command.switches.emplace_back(FtpMoveSwitch);
+    for (const std::string& file : unsure) command.names.push_back({PathIn(m_baseFolder, file)});
+    if (GetArc().Command(command, m_running).code != ArcDone) return;
+    std::error_code notFetched;  // then the first copy goes on, too
+    for (const std::string& file : unsure) fs::rename(apart.path / file, m_stage.path / file, notFetched);
+}
+
+std::vector<std::string> CarriedFiles::otherStatesOfOneMinute() const {
+    constexpr FileTime minute = std::chrono::nanoseconds(std::chrono::minutes(1)).count();
+    const ArcEntryMap& entries = *m_transfer.target.tab->entries;
+    std::vector<std::string> found;
+    std::error_code reason;
+    for (fs::recursive_directory_iterator at(m_stage.path, reason), end; !reason && at != end; at.increment(reason)) {
+        const std::string file = at->path().lexically_relative(m_stage.path);
+        const uint32_t entry = entries.find(PathIn(m_transfer.target.folder, file));
+        std::error_code ignored;
+        if (entry == ArcEntryMap::None || !at->is_regular_file(ignored)) continue;
+        const ArcEntry& there = entries[entry];
+        const FileStamp here = fileStamp(at->path());
+        const bool isOfOneMinute = here.writeTime % minute == 0 && there.writeTime > here.writeTime &&
+                                   there.writeTime - here.writeTime < minute;
+        if (!isOfOneMinute) continue;
+        if (there.size != static_cast<int64_t>(here.size) || (there.crc && Crc32Of(at->path()) != there.crc))
+            found.push_back(file);
+    }
+    return found;
+}
+
+ArcCommand CarriedFiles::commandInto(const fs::path& folder) const {
     ArcChoices choices;
     choices.overwrite = Overwrite::All;
     choices.faithful = true;
     ArcCommand command = GetArc().MakeCommand(OperationKind::Extract, m_source, choices);
     command.baseFolder = m_baseFolder;
     command.outputFolder = folder;
+    return command;
+}
+
+bool CarriedFiles::extract(const std::vector<size_t>& part, const fs::path& folder) {
+    ArcCommand command = commandInto(folder);
     if (isFromSite() && m_transfer.move) command.switches.emplace_back(FtpMoveSwitch);
     if (isFromSite() && m_transfer.target.tab->isSite()) command.switches.emplace_back(FtpModesSwitch);
     const DiskRules rules = RunOnWorker([&] {

@@ -31,6 +31,8 @@ public:
     bool extract();
     // Whether those that have come are worth storing alone. Then the others are forgotten.
     bool mayGoWithoutRest();
+    // Before the times decide what they replace in an archive.
+    void fetchExactTimes();
     // A copied folder gets a name of its own beside its original, "docs (1)", as the engine gives one to a file. False:
     // it could not; the user has been told.
     bool renameFolders();
@@ -52,9 +54,11 @@ public:
 private:
     bool isFromSite() const { return m_source.type == ArchiveTypeCode::Ftp; }
     void takeNamelessFoldersApart();
+    ArcCommand commandInto(const std::filesystem::path& folder) const;  // that takes out what it will name
     bool extract(const std::vector<size_t>& part, const std::filesystem::path& folder);
     bool extractApart(const std::vector<size_t>& part);
     bool isOnlyRestDamaged(const ArcResult& result) const;
+    std::vector<std::string> otherStatesOfOneMinute() const;  // in `folder()`
     bool holdsRecentFile() const;
     bool hasGrown(size_t at) const;
 

@@ -84,6 +84,7 @@ public:
                 AppMessageBox("解凍できない項目があるため、何も追加していません。", Box::Warning);
             return false;
         }
+        m_carried.fetchExactTimes();
         // The server of a site whose tab had closed is known only now.
         if (!mayArrive(m_transfer, QApplication::activeWindow())) return false;
         if (isBesideOriginals() && !m_carried.renameFolders()) return false;
