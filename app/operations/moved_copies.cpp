@@ -221,7 +221,12 @@ void HandOnClosedCopies(CKAVORODoc& document) {
             // When all windows close together, the other one may be asking, too.
             if (!isSilent) isSilent = !RunOnWorker([&] { return AskInstance(other, request, shortTimeLimit); });
         }
+        if (copies.folder.empty() || !IsThere(copies.folder + listName)) continue;
+        // Nobody has come for them: the others close, too.
+        TakeOverCopies(*closed, copies.folder);
+        document.leaveCopies(*closed);
     }
+    LeaveToLaterRun(document);
 }
 
 void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const std::string& folder) {

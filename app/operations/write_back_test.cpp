@@ -1736,6 +1736,28 @@ TEST_F(WriteBack, TheNextRunOffersWhatLiesBesideAnEntryUnlessItBelongsElsewhere)
     }
 }
 
+// Each asks the others to go on with its copies.
+TEST_F(WriteBack, TheNextRunAlsoOffersEditsWhenAllWindowsHaveClosedTogether) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    ASSERT_TRUE(document.openArchive(archive));
+    const std::string copy = lentCopy(document);
+    ASSERT_TRUE(document.mayClose());
+    InstanceChannel closing;
+    ASSERT_TRUE(closing.listen([](const QCborMap&) -> QCborMap { return {{"answer", "refused"}}; }));
+    const fs::path sockets = UserFolder(UserPlace::Runtime);
+    fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
+    HandOnClosedCopies(document);
+    fs::remove(sockets / "1");
+    std::ofstream(copy) << "edited";
+
+    CKAVORODoc next{AskBeforeRelease};
+    ASSERT_TRUE(next.openArchive(archive));
+    FetchClosedCopies(next, archive, [] {});
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(next.mayClose());
+    EXPECT_EQ(texts(), "edited");
+}
+
 // Its copy lies among those of the archive where it was. Editors save both, the moved one and its old neighbour, before
 // each run.
 TEST_F(WriteBack, LaterRunsOfferEditsAlsoWhereAnEntryHasMovedToAnotherArchive) {
