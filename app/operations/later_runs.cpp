@@ -130,12 +130,14 @@ std::vector<std::filesystem::path> rescuedBeside(const std::vector<OpenedItem>& 
     return haveAllPlaces(files, own) ? files : std::vector<std::filesystem::path>();
 }
 
-// Whether these entries are still as they were. A site is asked when it gets the edits.
-bool hasEntriesOf(const TabData& open, const std::vector<OpenedItem*>& edited) {
+// Whether the edited entries are still as they were. The user may have deleted one himself before he closed the
+// archive: he is asked about it as if that were still open. A site is asked when it gets the edits.
+bool hasEntriesOf(const TabData& open, TabData& closed) {
     const auto hasEntry = [&](const OpenedItem* item) {
         return open.entries->findNamed(item->name()) != ArcEntryMap::None;
     };
-    return open.isSite() || std::ranges::all_of(edited, hasEntry);
+    return open.isSite() || open.stamp == closed.stamp ||
+           std::ranges::all_of(EditedItems(closed.openedItems), hasEntry);
 }
 
 // Whether the archive gets its copies: all that was saved in the folder has a place, and its own edits still have their
@@ -148,7 +150,7 @@ bool goesIntoArchive(const LeftCopies& left, TabData& closed, const TabData& ope
     // that he has ever opened or dragged out of it.
     const bool isUnused = edited.empty() && work.empty() && rescuedBeside(closed.openedItems, left.archives).empty();
     if (isOld && isUnused && ProgramsUsing(left.folder).empty()) return false;
-    return hasEntriesOf(open, edited) && haveAllPlaces(work, left.archives);
+    return hasEntriesOf(open, closed) && haveAllPlaces(work, left.archives);
 }
 
 // What the last windows of earlier runs have left, and nobody has taken over since.
@@ -172,7 +174,7 @@ void goOnWith(CKAVORODoc& document, LeftCopies& left) {
         for (TabData& closed : *archives) {
             closed.entries->stamp = closed.stamp;  // by which it is known again when it has got another name
             TabData* const open = document.findTab(closed.path);
-            if (open && hasEntriesOf(*open, EditedItems(closed.openedItems)))
+            if (open && hasEntriesOf(*open, closed))
                 GiveCopies(*open, closed);
             else
                 document.leaveCopies(closed);

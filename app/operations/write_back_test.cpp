@@ -1758,6 +1758,27 @@ TEST_F(WriteBack, TheNextRunAlsoOffersEditsWhenAllWindowsHaveClosedTogether) {
     EXPECT_EQ(texts(), "edited");
 }
 
+TEST_F(WriteBack, TheNextRunOffersEditsAlsoWhereAnotherOpenEntryWasDeletedBefore) {
+    const std::string archive = makeZip({{"doc", "text"}, {"gone", "text"}});
+    std::vector<std::string> copies;
+    {
+        CKAVORODoc last{AskBeforeRelease};
+        ASSERT_TRUE(last.openArchive(archive));
+        copies = OpenedCopies(last, {0, 1});
+        LaidFolder::around(copies[0]).lend();
+        ASSERT_EQ(run("zip -qd a.zip gone"), 0);
+        ASSERT_TRUE(last.refresh(last.current()) && last.mayClose());
+        HandOnClosedCopies(last);
+    }
+    for (const std::string& copy : copies) std::ofstream(copy) << "edited";
+    CKAVORODoc next{AskBeforeRelease};
+    ASSERT_TRUE(next.openArchive(archive));
+    FetchClosedCopies(next, archive, [] {});
+    const ScriptedUser user({{Button::Yes}, {Button::No}});
+    EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
+    EXPECT_EQ(texts(), "edited");
+}
+
 // Its copy lies among those of the archive where it was. Editors save both, the moved one and its old neighbour, before
 // each run.
 TEST_F(WriteBack, LaterRunsOfferEditsAlsoWhereAnEntryHasMovedToAnotherArchive) {
