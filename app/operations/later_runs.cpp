@@ -93,7 +93,8 @@ bool haveAllPlaces(const std::vector<std::filesystem::path>& files, const std::v
         while (!folders.contains(above) && above.has_relative_path()) above = above.parent_path();
         const auto folder = folders.find(above);
         // A program that is tried keeps its settings there, and a database must not lose its journal.
-        return folder != folders.end() && folder->second && !isTried && !IsSqliteJournal(file.native());
+        const bool isOthersJournal = IsSqliteJournal(file.native()) && !copies.contains(DatabaseBeside(file));
+        return folder != folders.end() && folder->second && !isTried && !isOthersJournal;
     });
 }
 

@@ -42,6 +42,7 @@
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/opened_folders.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/whole_file.h"
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
@@ -1777,6 +1778,33 @@ TEST_F(WriteBack, TheNextRunOffersEditsAlsoWhereAnotherOpenEntryWasDeletedBefore
     const ScriptedUser user({{Button::Yes}, {Button::No}});
     EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
     EXPECT_EQ(texts(), "edited");
+}
+
+TEST_F(WriteBack, TheNextRunOffersADatabaseWithItsJournal) {
+    for (const bool isRescuedFirst : {false, true}) {
+        SCOPED_TRACE(isRescuedFirst);
+        const std::string archive = makeZip({{"doc", "text"}});
+        std::string copy;
+        {
+            CKAVORODoc last{AskBeforeRelease};
+            ASSERT_TRUE(last.openArchive(archive));
+            copy = lentCopy(last);
+            ASSERT_TRUE(last.mayClose());
+            HandOnClosedCopies(last);
+        }
+        std::ofstream(copy) << SqliteBeginning;
+        std::ofstream(copy + "-wal") << "last changes";
+        if (isRescuedFirst) {
+            EXPECT_EQ(CleanTempWorkFolders().size(), 1u);
+        }
+        CKAVORODoc next{AskBeforeRelease};
+        ASSERT_TRUE(next.openArchive(archive));
+        FetchClosedCopies(next, archive, [] {});
+        const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
+        EXPECT_EQ(names(), "doc doc-wal ");
+        fs::remove_all(fs::path(copy).parent_path().parent_path());  // else the next archive passes for the same one
+    }
 }
 
 // Its copy lies among those of the archive where it was. Editors save both, the moved one and its old neighbour, before
