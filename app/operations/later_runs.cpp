@@ -154,6 +154,14 @@ bool goesIntoArchive(const LeftCopies& left, TabData& closed, const TabData& ope
     return hasEntriesOf(open, closed) && haveAllPlaces(work, left.archives);
 }
 
+// Whether the archive is as it was when it was closed. Then it asks about its edits when somebody opens it.
+bool asksWhenOpened(const TabData& closed) {
+    if (LiesInWorkFolder("opened", closed.path)) return false;
+    if (IsFtpUrl(closed.path)) return true;  // a site is asked when it gets them
+    const FileStamp now = LookUpAtOnce([archive = closed.path] { return fileStamp(archive); }).value_or(FileStamp{});
+    return now != FileStamp{} && now == closed.stamp;
+}
+
 // What the last windows of earlier runs have left, and nobody has taken over since.
 std::vector<LeftCopies> leftByEarlierRuns() {
     std::vector<LeftCopies> all;
@@ -238,19 +246,34 @@ bool TakeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
     return hasSome;
 }
 
+std::set<std::filesystem::path> EditsThatWait(const std::set<std::filesystem::path>& closedHere,
+                                              const std::set<std::string>& open) {
+    std::set<std::filesystem::path> waiting;
+    const auto addTold = [](const std::set<std::filesystem::path>& folders, std::set<std::filesystem::path>& files) {
+        for (const std::filesystem::path& folder : folders) {
+            const LaidFolder laid(folder);
+            if (!laid.isSecret()) std::ranges::copy(laid.savedSinceRescue(), std::inserter(files, files.end()));
+        }
+    };
+    addTold(closedHere, waiting);
+    const auto asks = [&](const TabData& closed) { return !open.contains(closed.path) && asksWhenOpened(closed); };
+    for (const LeftCopies& left : leftByEarlierRuns()) {
+        std::set<std::filesystem::path> files;
+        for (const TabData& archive : left.archives) addTold(laidFoldersOf(archive.openedItems), files);
+        if (!files.empty() && std::ranges::all_of(left.archives, asks)) waiting.merge(files);
+    }
+    return waiting;
+}
+
 std::set<std::string> ArchivesToGetEdits(const ClosedCopies& closed) {
     std::set<std::string> archives;
     // A decrypted copy goes as soon as it has been rescued and no editor shows it any more.
     const auto mayWait = [](const std::filesystem::path& file) { return !LaidFolder::around(file).isSecret(); };
     const auto note = [&](TabData& one, const std::vector<TabData>& others) {
-        const std::string archive = one.path;
         const std::vector<OpenedItem*> edited = EditedItems(one.openedItems);
         const bool hasNone = std::ranges::none_of(edited, mayWait, &OpenedItem::file) &&
                              std::ranges::none_of(rescuedBeside(one.openedItems, others), mayWait);
-        if (hasNone || LiesInWorkFolder("opened", archive)) return;
-        const FileStamp now = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
-        const bool isSame = now != FileStamp{} && now == one.stamp;
-        if (isSame || IsFtpUrl(archive)) archives.insert(archive);  // a site is asked when it gets them
+        if (!hasNone && asksWhenOpened(one)) archives.insert(one.path);
     };
     std::vector<TabData> here = closed.archives();
     for (TabData& one : here) note(one, here);

@@ -1807,6 +1807,46 @@ TEST_F(WriteBack, TheNextRunOffersADatabaseWithItsJournal) {
     }
 }
 
+// He looks something up in another archive from time to time.
+TEST_F(WriteBack, WhoGoesOnWritingHearsOnceInEachRunThatAnArchiveWillAsk) {
+    struct Case {
+        const char* meanwhile;
+        bool isClosedAgain;  // in the run that hears of it
+        size_t rescued;      // when he has saved once more
+    };
+    const Case cases[] = {{"true", false, 0}, {"true", true, 0}, {"mv a.zip b.zip", false, 1}};
+    folder = UserFolder(UserPlace::Data) / "archives";  // the usual one ends with the run
+    fs::create_directories(folder);
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.meanwhile);
+        const std::string archive = makeZip({{"doc", "text"}});
+        std::string copy;
+        {
+            CKAVORODoc last{AskBeforeRelease};
+            ASSERT_TRUE(last.openArchive(archive));
+            copy = lentCopy(last);
+            ASSERT_TRUE(last.mayClose());
+            HandOnClosedCopies(last);
+        }
+        RemoveOwnWorkFolders();  // the program has ended
+        CKAVORODoc next{AskBeforeRelease};
+        if (one.isClosedAgain) {
+            ASSERT_TRUE(next.openArchive(archive));
+            FetchClosedCopies(next, archive, [] {});
+            ASSERT_TRUE(next.closeTab(next.current()));
+        }
+        const auto save = [&](const char* text, const Cleaning& cleaning) {
+            std::ofstream(copy) << text;
+            return RescueLeftWork(cleaning, LateEditsOf(next)).size();
+        };
+        EXPECT_EQ(save("first", {.onlyEnded = true}), 1u);
+        ASSERT_EQ(run(one.meanwhile), 0);
+        EXPECT_EQ(save("second", {.onlyEnded = true}), one.rescued);
+        EXPECT_EQ(save("third", {}), 1u) << "the next run tells of it";
+        fs::remove_all(fs::path(copy).parent_path().parent_path());  // else the next archive passes for the same one
+    }
+}
+
 // Its copy lies among those of the archive where it was. Editors save both, the moved one and its old neighbour, before
 // each run.
 TEST_F(WriteBack, LaterRunsOfferEditsAlsoWhereAnEntryHasMovedToAnotherArchive) {
