@@ -42,6 +42,7 @@ LateEdits LateEditsOf(const CKAVORODoc& document) {
     for (const auto& tab : document.tabs()) {
         late.open.insert(tab->path);
         std::ranges::for_each(tab->openedItems, note, &OpenedItem::file);
+        for (const auto& [beside, refused] : tab->toldBeside) note(beside);  // it is offered once more
     }
     return late;
 }

@@ -1927,6 +1927,20 @@ TEST_F(WriteBack, AnExportIsRescuedOnceUntilItsOwnArchiveIsOpened) {
     EXPECT_EQ(run("unzip -Z1 old.zip | grep -qx stayed.pdf"), 0);
 }
 
+TEST_F(WriteBack, AnExportThatWasPutOffIsNotRescuedWhileItsArchiveIsOpen) {
+    const std::string copy = leftAfterMove(true).at(0);
+    RemoveOwnWorkFolders();
+    CKAVORODoc next{AskBeforeRelease};
+    ASSERT_TRUE(next.openArchive(folder / "a.zip"));
+    FetchClosedCopies(next, folder / "a.zip", [] {});
+    write(copy + ".pdf", "exported");
+    const ScriptedUser user({{Button::Cancel}, {Button::Yes}});
+    EXPECT_FALSE(WriteBackOpenedItems(next, next.current()));
+    EXPECT_EQ(RescueLeftWork({}, LateEditsOf(next)), std::vector<fs::path>());
+    EXPECT_TRUE(next.mayClose());
+    EXPECT_EQ(names(), "moved moved.pdf own ");
+}
+
 TEST_F(WriteBack, ALaterRunLeavesCopiesAloneThatNobodyHasUsedForADay) {
     const std::string archive = makeZip({{"doc", "text"}});
     for (const bool isOld : {false, true}) {
