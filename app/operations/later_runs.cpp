@@ -63,8 +63,7 @@ struct LeftCopies {
 // Whether that is the archive which was closed. It may have been renamed since.
 bool isSameArchive(const TabData& closed, const TabData& open) {
     if (closed.path == open.path) return true;
-    return open.hadFile() && open.stamp == closed.stamp &&
-           LookUpAtOnce([archive = closed.path] { return !IsThere(archive); }).value_or(false);
+    return open.hadFile() && open.stamp == closed.stamp && HasOnlyNewPath(closed.path, open.path);
 }
 
 bool holdsOldCopies(const std::vector<OpenedItem>& items) {

@@ -1759,6 +1759,29 @@ TEST_F(WriteBack, TheNextRunAlsoOffersEditsWhenAllWindowsHaveClosedTogether) {
     EXPECT_EQ(texts(), "edited");
 }
 
+TEST_F(WriteBack, AClosedArchiveIsKnownThroughALinkToItsFolderButNotUnderASecondName) {
+    for (const bool isSameRun : {true, false}) {
+        SCOPED_TRACE(isSameRun);
+        const std::string archive = makeZip({{"doc", "text"}});
+        ASSERT_EQ(run("rm -f second.zip; ln a.zip second.zip; ln -sfn . linked"), 0);
+        CKAVORODoc last{AskBeforeRelease}, later{AskBeforeRelease};
+        ASSERT_TRUE(last.openArchive(archive));
+        const std::string copy = lentCopy(last);
+        ASSERT_TRUE(last.closeTab(last.current()));
+        if (!isSameRun) HandOnClosedCopies(last);
+        std::ofstream(copy) << "edited";
+        CKAVORODoc& next = isSameRun ? last : later;
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        for (const char* name : {"second.zip", "linked/a.zip"}) {
+            ASSERT_TRUE(next.openArchive(folder / name));
+            FetchClosedCopies(next, folder / name, [] {});
+            EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
+            EXPECT_EQ(user.said.size(), name == std::string("second.zip") ? 0u : 1u);
+        }
+        EXPECT_EQ(texts(), "edited");
+    }
+}
+
 TEST_F(WriteBack, TheNextRunOffersEditsAlsoWhereAnotherOpenEntryWasDeletedBefore) {
     const std::string archive = makeZip({{"doc", "text"}, {"gone", "text"}});
     std::vector<std::string> copies;
