@@ -178,9 +178,10 @@ std::vector<LeftCopies> leftByEarlierRuns() {
 // closed these archives itself.
 void goOnWith(CKAVORODoc& document, LeftCopies& left) {
     const auto archives = std::make_shared<std::vector<TabData>>(std::move(left.archives));
+    // By that it is known again when it has got another name.
+    for (TabData& closed : *archives) closed.entries->stamp = closed.stamp;
     const auto note = [&document, archives, folder = left.folder] {
         for (TabData& closed : *archives) {
-            closed.entries->stamp = closed.stamp;  // by which it is known again when it has got another name
             TabData* const open = document.findTab(closed.path);
             if (open && hasEntriesOf(*open, closed))
                 GiveCopies(*open, closed);
@@ -192,7 +193,9 @@ void goOnWith(CKAVORODoc& document, LeftCopies& left) {
             if (const TabData* const open = document.findTab(closed.path)) OfferRescued(document, *open);
         }
     };
-    document.whenAtRest(note, [folder = left.folder] { CloseOpenedFolder(folder); });
+    document.whenAtRest(note, [&document, archives] {
+        for (TabData& closed : *archives) document.leaveCopies(closed);
+    });
 }
 
 }  // namespace

@@ -241,7 +241,7 @@ void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const st
         GiveCopies(*open, *closed);
         OfferRescued(document, *open);
     };
-    document.whenAtRest(note, [folder] { CloseOpenedFolder(folder); });
+    document.whenAtRest(note, [&document, closed] { document.leaveCopies(*closed); });
 }
 
 void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const std::function<void()>& offer) {

@@ -1759,6 +1759,36 @@ TEST_F(WriteBack, TheNextRunAlsoOffersEditsWhenAllWindowsHaveClosedTogether) {
     EXPECT_EQ(texts(), "edited");
 }
 
+TEST_F(WriteBack, TheNextRunAlsoOffersEditsWhenTheWindowHasClosedBeforeItTookTheCopies) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    CKAVORODoc last{AskBeforeRelease}, second{AskBeforeRelease}, third{AskBeforeRelease}, next{AskBeforeRelease};
+    ASSERT_TRUE(last.openArchive(archive));
+    const std::string copy = lentCopy(last);
+    ASSERT_TRUE(last.mayClose());
+    const auto closed = last.closedCopies().takeAll();
+    ASSERT_EQ(closed.size(), 1u);
+    {
+        const MovedCopies handedOn = LeaveCopies(*closed.front());
+        const RunningOperation packing(second, OperationKind::Other);
+        NoteClosedCopies(second, archive, handedOn.folder);
+        second.noteClosed();
+    }
+    HandOnClosedCopies(second);
+    ASSERT_TRUE(third.openArchive(archive));
+    {
+        const RunningOperation packing(third, OperationKind::Other);
+        FetchClosedCopies(third, archive, [] {});
+        third.noteClosed();
+    }
+    HandOnClosedCopies(third);
+    std::ofstream(copy) << "edited";
+    ASSERT_TRUE(next.openArchive(archive));
+    FetchClosedCopies(next, archive, [] {});
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(next.mayClose());
+    EXPECT_EQ(texts(), "edited");
+}
+
 TEST_F(WriteBack, AClosedArchiveIsKnownThroughALinkToItsFolderButNotUnderASecondName) {
     for (const bool isSameRun : {true, false}) {
         SCOPED_TRACE(isSameRun);
