@@ -1737,6 +1737,36 @@ TEST_F(WriteBack, TheNextRunOffersWhatLiesBesideAnEntryUnlessItBelongsElsewhere)
     }
 }
 
+TEST_F(WriteBack, AClosedArchiveIsKnownByItsNewNameAlsoAfterItsWindowHasClosed) {
+    for (const bool hasOtherWindow : {true, false}) {  // else that closes, too
+        SCOPED_TRACE(hasOtherWindow);
+        const std::string archive = makeZip({{"doc", "text"}});
+        CKAVORODoc last{AskBeforeRelease}, other{AskBeforeRelease};
+        ASSERT_TRUE(last.openArchive(archive));
+        const std::string copy = lentCopy(last);
+        ASSERT_TRUE(last.mayClose());
+        ASSERT_EQ(run("mv a.zip renamed.zip"), 0);
+        InstanceChannel channel;
+        ASSERT_TRUE(channel.listen([&](const QCborMap& request) -> QCborMap {
+            if (!hasOtherWindow) return {{"answer", "refused"}};
+            NoteClosedCopies(other, archive, request[QLatin1String("folder")].toByteArray().toStdString());
+            return {{"answer", "done"}};
+        }));
+        const fs::path sockets = UserFolder(UserPlace::Runtime);
+        fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
+        HandOnClosedCopies(last);
+        fs::remove(sockets / "1");
+        EXPECT_TRUE(WaitFor([&] { return other.closedCopies().archives().empty() != hasOtherWindow; }));
+        std::ofstream(copy) << "edited";
+        ASSERT_TRUE(other.openArchive(folder / "renamed.zip"));
+        FetchClosedCopies(other, folder / "renamed.zip", [] {});
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(other.mayClose());
+        EXPECT_EQ(run("mv renamed.zip a.zip"), 0);
+        EXPECT_EQ(texts(), "edited");
+    }
+}
+
 // Each asks the others to go on with its copies.
 TEST_F(WriteBack, TheNextRunAlsoOffersEditsWhenAllWindowsHaveClosedTogether) {
     const std::string archive = makeZip({{"doc", "text"}});
