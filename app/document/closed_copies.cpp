@@ -27,11 +27,15 @@ FileStamp lastStateOf(const TabData& tab) {
     return now.value_or(FileStamp{}) == FileStamp{} ? tab.entries->stamp : *now;
 }
 
-bool isGone(const std::string& archive) {
-    return LookUpAtOnce([archive] { return !IsThere(archive); }).value_or(false);
-}
-
 }  // namespace
+
+bool HasOnlyNewPath(const std::string& before, const std::string& now) {
+    const auto look = [before, now] {
+        const std::optional<fs::path> old = ResolveLinkTarget(before);
+        return !old || old == ResolveLinkTarget(now);
+    };
+    return LookUpAtOnce(look).value_or(false);
+}
 
 std::set<std::string> ClosedCopies::Left::folders() const {
     std::set<std::string> all;
@@ -65,8 +69,8 @@ void ClosedCopies::takeBack(TabData& tab, const std::string& placeInside) {
     if (found == m_left.end() && !placeInside.empty())
         found = std::ranges::find(m_left, placeInside, &Left::placeInside);
     if (found == m_left.end() && tab.stamp != FileStamp{}) {
-        found = std::ranges::find_if(m_left,
-                                     [&](const Left& left) { return left.file == tab.stamp && isGone(left.archive); });
+        found = std::ranges::find_if(
+            m_left, [&](const Left& left) { return left.file == tab.stamp && HasOnlyNewPath(left.archive, tab.path); });
     }
     if (found == m_left.end()) return;
     Left left = std::move(*found);

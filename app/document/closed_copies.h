@@ -9,6 +9,10 @@
 
 #include "app/archiver/tab.h"
 
+// Two archives have one stamp: whether the first was renamed since, or a link leads to the second. A hard link is an
+// archive of its own as soon as one of both is changed.
+bool HasOnlyNewPath(const std::string& before, const std::string& now);
+
 // What other programs still have of archives that were closed in this window. An editor may save it at any time: when
 // the archive is opened again, it gets its copies back, and the edit is offered like any other.
 class ClosedCopies {

@@ -63,8 +63,7 @@ struct LeftCopies {
 // Whether that is the archive which was closed. It may have been renamed since.
 bool isSameArchive(const TabData& closed, const TabData& open) {
     if (closed.path == open.path) return true;
-    return open.hadFile() && open.stamp == closed.stamp &&
-           LookUpAtOnce([archive = closed.path] { return !IsThere(archive); }).value_or(false);
+    return open.hadFile() && open.stamp == closed.stamp && HasOnlyNewPath(closed.path, open.path);
 }
 
 bool holdsOldCopies(const std::vector<OpenedItem>& items) {
@@ -93,7 +92,8 @@ bool haveAllPlaces(const std::vector<std::filesystem::path>& files, const std::v
         while (!folders.contains(above) && above.has_relative_path()) above = above.parent_path();
         const auto folder = folders.find(above);
         // A program that is tried keeps its settings there, and a database must not lose its journal.
-        return folder != folders.end() && folder->second && !isTried && !IsSqliteJournal(file.native());
+        const bool isOthersJournal = IsSqliteJournal(file.native()) && !copies.contains(DatabaseBeside(file));
+        return folder != folders.end() && folder->second && !isTried && !isOthersJournal;
     });
 }
 
@@ -130,12 +130,14 @@ std::vector<std::filesystem::path> rescuedBeside(const std::vector<OpenedItem>& 
     return haveAllPlaces(files, own) ? files : std::vector<std::filesystem::path>();
 }
 
-// Whether these entries are still as they were. A site is asked when it gets the edits.
-bool hasEntriesOf(const TabData& open, const std::vector<OpenedItem*>& edited) {
+// Whether the edited entries are still as they were. The user may have deleted one himself before he closed the
+// archive: he is asked about it as if that were still open. A site is asked when it gets the edits.
+bool hasEntriesOf(const TabData& open, TabData& closed) {
     const auto hasEntry = [&](const OpenedItem* item) {
         return open.entries->findNamed(item->name()) != ArcEntryMap::None;
     };
-    return open.isSite() || std::ranges::all_of(edited, hasEntry);
+    return open.isSite() || open.stamp == closed.stamp ||
+           std::ranges::all_of(EditedItems(closed.openedItems), hasEntry);
 }
 
 // Whether the archive gets its copies: all that was saved in the folder has a place, and its own edits still have their
@@ -148,7 +150,15 @@ bool goesIntoArchive(const LeftCopies& left, TabData& closed, const TabData& ope
     // that he has ever opened or dragged out of it.
     const bool isUnused = edited.empty() && work.empty() && rescuedBeside(closed.openedItems, left.archives).empty();
     if (isOld && isUnused && ProgramsUsing(left.folder).empty()) return false;
-    return hasEntriesOf(open, edited) && haveAllPlaces(work, left.archives);
+    return hasEntriesOf(open, closed) && haveAllPlaces(work, left.archives);
+}
+
+// Whether the archive is as it was when it was closed. Then it asks about its edits when somebody opens it.
+bool asksWhenOpened(const TabData& closed) {
+    if (LiesInWorkFolder("opened", closed.path)) return false;
+    if (IsFtpUrl(closed.path)) return true;  // a site is asked when it gets them
+    const FileStamp now = LookUpAtOnce([archive = closed.path] { return fileStamp(archive); }).value_or(FileStamp{});
+    return now != FileStamp{} && now == closed.stamp;
 }
 
 // What the last windows of earlier runs have left, and nobody has taken over since.
@@ -168,11 +178,12 @@ std::vector<LeftCopies> leftByEarlierRuns() {
 // closed these archives itself.
 void goOnWith(CKAVORODoc& document, LeftCopies& left) {
     const auto archives = std::make_shared<std::vector<TabData>>(std::move(left.archives));
+    // By that it is known again when it has got another name.
+    for (TabData& closed : *archives) closed.entries->stamp = closed.stamp;
     const auto note = [&document, archives, folder = left.folder] {
         for (TabData& closed : *archives) {
-            closed.entries->stamp = closed.stamp;  // by which it is known again when it has got another name
             TabData* const open = document.findTab(closed.path);
-            if (open && hasEntriesOf(*open, EditedItems(closed.openedItems)))
+            if (open && hasEntriesOf(*open, closed))
                 GiveCopies(*open, closed);
             else
                 document.leaveCopies(closed);
@@ -182,7 +193,9 @@ void goOnWith(CKAVORODoc& document, LeftCopies& left) {
             if (const TabData* const open = document.findTab(closed.path)) OfferRescued(document, *open);
         }
     };
-    document.whenAtRest(note, [folder = left.folder] { CloseOpenedFolder(folder); });
+    document.whenAtRest(note, [&document, archives] {
+        for (TabData& closed : *archives) document.leaveCopies(closed);
+    });
 }
 
 }  // namespace
@@ -235,19 +248,34 @@ bool TakeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
     return hasSome;
 }
 
+std::set<std::filesystem::path> EditsThatWait(const std::set<std::filesystem::path>& closedHere,
+                                              const std::set<std::string>& open) {
+    std::set<std::filesystem::path> waiting;
+    const auto addTold = [](const std::set<std::filesystem::path>& folders, std::set<std::filesystem::path>& files) {
+        for (const std::filesystem::path& folder : folders) {
+            const LaidFolder laid(folder);
+            if (!laid.isSecret()) std::ranges::copy(laid.savedSinceRescue(), std::inserter(files, files.end()));
+        }
+    };
+    addTold(closedHere, waiting);
+    const auto asks = [&](const TabData& closed) { return !open.contains(closed.path) && asksWhenOpened(closed); };
+    for (const LeftCopies& left : leftByEarlierRuns()) {
+        std::set<std::filesystem::path> files;
+        for (const TabData& archive : left.archives) addTold(laidFoldersOf(archive.openedItems), files);
+        if (!files.empty() && std::ranges::all_of(left.archives, asks)) waiting.merge(files);
+    }
+    return waiting;
+}
+
 std::set<std::string> ArchivesToGetEdits(const ClosedCopies& closed) {
     std::set<std::string> archives;
     // A decrypted copy goes as soon as it has been rescued and no editor shows it any more.
     const auto mayWait = [](const std::filesystem::path& file) { return !LaidFolder::around(file).isSecret(); };
     const auto note = [&](TabData& one, const std::vector<TabData>& others) {
-        const std::string archive = one.path;
         const std::vector<OpenedItem*> edited = EditedItems(one.openedItems);
         const bool hasNone = std::ranges::none_of(edited, mayWait, &OpenedItem::file) &&
                              std::ranges::none_of(rescuedBeside(one.openedItems, others), mayWait);
-        if (hasNone || LiesInWorkFolder("opened", archive)) return;
-        const FileStamp now = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
-        const bool isSame = now != FileStamp{} && now == one.stamp;
-        if (isSame || IsFtpUrl(archive)) archives.insert(archive);  // a site is asked when it gets them
+        if (!hasNone && asksWhenOpened(one)) archives.insert(one.path);
     };
     std::vector<TabData> here = closed.archives();
     for (TabData& one : here) note(one, here);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <set>
 #include <string>
 
@@ -17,6 +18,12 @@ void LeaveToLaterRun(CKAVORODoc& document);
 bool TakeFromEarlierRuns(CKAVORODoc& document, const std::string& archive);
 // The archive has its copies again, and their folder is held: what was rescued beside them meanwhile is offered.
 void OfferRescued(const CKAVORODoc& document, const TabData& open);
+
+// Edits of which an earlier state was rescued and told, and about which their archives ask: whoever goes on writing
+// need not hear of each time that he saves. `closedHere` are the LaidFolders of archives that this window has closed.
+// One that is `open` should have asked by now, so its edits don't wait, and neither do decrypted copies.
+std::set<std::filesystem::path> EditsThatWait(const std::set<std::filesystem::path>& closedHere,
+                                              const std::set<std::string>& open);
 
 // Archives that an earlier run has closed, or this window as `closed` tells, and nobody has changed since, while
 // editors have saved entries of theirs. Who opens one is asked about that.

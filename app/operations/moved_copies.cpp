@@ -207,6 +207,20 @@ std::string GiveMovedCopies(CKAVORODoc& document, const std::string& archive, co
     return folder;
 }
 
+namespace {
+
+// The copies of a closed archive, which a window has left there. With its state it is known again when it has got
+// another name.
+std::shared_ptr<TabData> takeOverClosed(const std::string& archive, const std::string& folder) {
+    const auto closed = std::make_shared<TabData>();
+    closed->path = archive;
+    for (const TabData& left : ReadCopyList(folder + listName)) closed->entries->stamp = left.stamp;
+    TakeOverCopies(*closed, folder);
+    return closed;
+}
+
+}  // namespace
+
 void HandOnClosedCopies(CKAVORODoc& document) {
     const std::vector<Instance> others = OtherInstances();
     if (others.empty()) return LeaveToLaterRun(document);
@@ -221,14 +235,16 @@ void HandOnClosedCopies(CKAVORODoc& document) {
             // When all windows close together, the other one may be asking, too.
             if (!isSilent) isSilent = !RunOnWorker([&] { return AskInstance(other, request, shortTimeLimit); });
         }
+        if (copies.folder.empty() || !IsThere(copies.folder + listName)) continue;
+        // Nobody has come for them: the others close, too.
+        document.leaveCopies(*takeOverClosed(closed->path, copies.folder));
     }
+    LeaveToLaterRun(document);
 }
 
 void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const std::string& folder) {
-    if (!IsThere(folder + listName)) return document.holdCopies(folder);  // somebody else has them by now
-    const auto closed = std::make_shared<TabData>();
-    closed->path = archive;
-    TakeOverCopies(*closed, folder);  // before the other side lets go
+    if (!IsThere(folder + listName)) return document.holdCopies(folder);      // somebody else has them by now
+    const std::shared_ptr<TabData> closed = takeOverClosed(archive, folder);  // before the other side lets go
     noteMovedOn(document, *closed);
     const auto note = [&document, closed] {
         TabData* const open = document.findTab(closed->path);
@@ -236,7 +252,7 @@ void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const st
         GiveCopies(*open, *closed);
         OfferRescued(document, *open);
     };
-    document.whenAtRest(note, [folder] { CloseOpenedFolder(folder); });
+    document.whenAtRest(note, [&document, closed] { document.leaveCopies(*closed); });
 }
 
 void FetchClosedCopies(CKAVORODoc& document, const std::string& archive, const std::function<void()>& offer) {

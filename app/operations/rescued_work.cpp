@@ -5,6 +5,7 @@
 
 #include "app/core/volumes.h"
 #include "app/document/document.h"
+#include "app/operations/later_runs.h"
 #include "app/operations/save_as.h"
 #include "common/archives/probe.h"
 #include "common/base/descriptor.h"
@@ -32,18 +33,23 @@ fs::path withName(const fs::path& file) {
 }  // namespace
 
 LateEdits LateEditsOf(const CKAVORODoc& document) {
-    LateEdits late{document.closedCopies().laidFolders(), {}};
+    LateEdits late{document.closedCopies().laidFolders(), {}, {}};
     const auto note = [&](const std::string& copy) {  // there may be very many elsewhere
         const auto holdsIt = [&](const fs::path& laid) { return IsBelow(copy, laid); };
         if (std::ranges::any_of(late.folders, holdsIt)) late.offered.insert(copy);
     };
     std::ranges::for_each(document.closedCopies().elsewhere(), note);
-    for (const auto& tab : document.tabs()) std::ranges::for_each(tab->openedItems, note, &OpenedItem::file);
+    for (const auto& tab : document.tabs()) {
+        late.open.insert(tab->path);
+        std::ranges::for_each(tab->openedItems, note, &OpenedItem::file);
+        for (const auto& [beside, refused] : tab->toldBeside) note(beside);  // it is offered once more
+    }
     return late;
 }
 
-std::vector<fs::path> RescueLeftWork(const Cleaning& cleaning, const LateEdits& late) {
+std::vector<fs::path> RescueLeftWork(Cleaning cleaning, const LateEdits& late) {
     const std::string placeholder = GetText(Str::NewArchivePlaceholder);
+    if (cleaning.onlyEnded) cleaning.waiting = EditsThatWait(late.folders, late.open);
     std::vector<fs::path> files = CleanTempWorkFolders(cleaning);
     for (fs::path& file : files) {
         if (file.filename().native().starts_with(placeholder)) file = withName(file);
@@ -53,7 +59,8 @@ std::vector<fs::path> RescueLeftWork(const Cleaning& cleaning, const LateEdits& 
         Descriptor lock;
         if (IsOwnRun(run) || !IsRunOver(run, lock)) continue;
         std::vector<fs::path> work = LaidFolder(laid).work();
-        std::erase_if(work, [&](const fs::path& file) { return late.offered.contains(file); });
+        std::erase_if(
+            work, [&](const fs::path& file) { return late.offered.contains(file) || cleaning.waiting.contains(file); });
         RescueAll(work, files);
     }
     return files;

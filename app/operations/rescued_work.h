@@ -13,9 +13,10 @@ class CKAVORODoc;
 struct LateEdits {
     std::set<std::filesystem::path> folders;  // ClosedCopies::laidFolders()
     std::set<std::filesystem::path> offered;  // files there
+    std::set<std::string> open;               // the archives that this window shows
 };
 LateEdits LateEditsOf(const CKAVORODoc& document);
 
 // Cleans the work folders of earlier runs and gives what these left unsaved, as CleanTempWorkFolders does. An archive
 // that never got a name is called after the time of its last change. Takes its time: call it on a worker.
-std::vector<std::filesystem::path> RescueLeftWork(const Cleaning& cleaning, const LateEdits& late = {});
+std::vector<std::filesystem::path> RescueLeftWork(Cleaning cleaning, const LateEdits& late = {});

@@ -42,6 +42,7 @@
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/opened_folders.h"
+#include "common/files/sqlite_files.h"
 #include "common/files/whole_file.h"
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
@@ -1736,6 +1737,199 @@ TEST_F(WriteBack, TheNextRunOffersWhatLiesBesideAnEntryUnlessItBelongsElsewhere)
     }
 }
 
+TEST_F(WriteBack, AClosedArchiveIsKnownByItsNewNameAlsoAfterItsWindowHasClosed) {
+    for (const bool hasOtherWindow : {true, false}) {  // else that closes, too
+        SCOPED_TRACE(hasOtherWindow);
+        const std::string archive = makeZip({{"doc", "text"}});
+        CKAVORODoc last{AskBeforeRelease}, other{AskBeforeRelease};
+        ASSERT_TRUE(last.openArchive(archive));
+        const std::string copy = lentCopy(last);
+        ASSERT_TRUE(last.mayClose());
+        ASSERT_EQ(run("mv a.zip renamed.zip"), 0);
+        InstanceChannel channel;
+        ASSERT_TRUE(channel.listen([&](const QCborMap& request) -> QCborMap {
+            if (!hasOtherWindow) return {{"answer", "refused"}};
+            NoteClosedCopies(other, archive, request[QLatin1String("folder")].toByteArray().toStdString());
+            return {{"answer", "done"}};
+        }));
+        const fs::path sockets = UserFolder(UserPlace::Runtime);
+        fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
+        HandOnClosedCopies(last);
+        fs::remove(sockets / "1");
+        EXPECT_TRUE(WaitFor([&] { return other.closedCopies().archives().empty() != hasOtherWindow; }));
+        std::ofstream(copy) << "edited";
+        ASSERT_TRUE(other.openArchive(folder / "renamed.zip"));
+        FetchClosedCopies(other, folder / "renamed.zip", [] {});
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(other.mayClose());
+        EXPECT_EQ(run("mv renamed.zip a.zip"), 0);
+        EXPECT_EQ(texts(), "edited");
+    }
+}
+
+// Each asks the others to go on with its copies.
+TEST_F(WriteBack, TheNextRunAlsoOffersEditsWhenAllWindowsHaveClosedTogether) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    ASSERT_TRUE(document.openArchive(archive));
+    const std::string copy = lentCopy(document);
+    ASSERT_TRUE(document.mayClose());
+    InstanceChannel closing;
+    ASSERT_TRUE(closing.listen([](const QCborMap&) -> QCborMap { return {{"answer", "refused"}}; }));
+    const fs::path sockets = UserFolder(UserPlace::Runtime);
+    fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
+    HandOnClosedCopies(document);
+    fs::remove(sockets / "1");
+    std::ofstream(copy) << "edited";
+
+    CKAVORODoc next{AskBeforeRelease};
+    ASSERT_TRUE(next.openArchive(archive));
+    FetchClosedCopies(next, archive, [] {});
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(next.mayClose());
+    EXPECT_EQ(texts(), "edited");
+}
+
+TEST_F(WriteBack, TheNextRunAlsoOffersEditsWhenTheWindowHasClosedBeforeItTookTheCopies) {
+    const std::string archive = makeZip({{"doc", "text"}});
+    CKAVORODoc last{AskBeforeRelease}, second{AskBeforeRelease}, third{AskBeforeRelease}, next{AskBeforeRelease};
+    ASSERT_TRUE(last.openArchive(archive));
+    const std::string copy = lentCopy(last);
+    ASSERT_TRUE(last.mayClose());
+    const auto closed = last.closedCopies().takeAll();
+    ASSERT_EQ(closed.size(), 1u);
+    {
+        const MovedCopies handedOn = LeaveCopies(*closed.front());
+        const RunningOperation packing(second, OperationKind::Other);
+        NoteClosedCopies(second, archive, handedOn.folder);
+        second.noteClosed();
+    }
+    HandOnClosedCopies(second);
+    ASSERT_TRUE(third.openArchive(archive));
+    {
+        const RunningOperation packing(third, OperationKind::Other);
+        FetchClosedCopies(third, archive, [] {});
+        third.noteClosed();
+    }
+    HandOnClosedCopies(third);
+    std::ofstream(copy) << "edited";
+    ASSERT_TRUE(next.openArchive(archive));
+    FetchClosedCopies(next, archive, [] {});
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(next.mayClose());
+    EXPECT_EQ(texts(), "edited");
+}
+
+TEST_F(WriteBack, AClosedArchiveIsKnownThroughALinkToItsFolderButNotUnderASecondName) {
+    for (const bool isSameRun : {true, false}) {
+        SCOPED_TRACE(isSameRun);
+        const std::string archive = makeZip({{"doc", "text"}});
+        ASSERT_EQ(run("rm -f second.zip; ln a.zip second.zip; ln -sfn . linked"), 0);
+        CKAVORODoc last{AskBeforeRelease}, later{AskBeforeRelease};
+        ASSERT_TRUE(last.openArchive(archive));
+        const std::string copy = lentCopy(last);
+        ASSERT_TRUE(last.closeTab(last.current()));
+        if (!isSameRun) HandOnClosedCopies(last);
+        std::ofstream(copy) << "edited";
+        CKAVORODoc& next = isSameRun ? last : later;
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        for (const char* name : {"second.zip", "linked/a.zip"}) {
+            ASSERT_TRUE(next.openArchive(folder / name));
+            FetchClosedCopies(next, folder / name, [] {});
+            EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
+            EXPECT_EQ(user.said.size(), name == std::string("second.zip") ? 0u : 1u);
+        }
+        EXPECT_EQ(texts(), "edited");
+    }
+}
+
+TEST_F(WriteBack, TheNextRunOffersEditsAlsoWhereAnotherOpenEntryWasDeletedBefore) {
+    const std::string archive = makeZip({{"doc", "text"}, {"gone", "text"}});
+    std::vector<std::string> copies;
+    {
+        CKAVORODoc last{AskBeforeRelease};
+        ASSERT_TRUE(last.openArchive(archive));
+        copies = OpenedCopies(last, {0, 1});
+        LaidFolder::around(copies[0]).lend();
+        ASSERT_EQ(run("zip -qd a.zip gone"), 0);
+        ASSERT_TRUE(last.refresh(last.current()) && last.mayClose());
+        HandOnClosedCopies(last);
+    }
+    for (const std::string& copy : copies) std::ofstream(copy) << "edited";
+    CKAVORODoc next{AskBeforeRelease};
+    ASSERT_TRUE(next.openArchive(archive));
+    FetchClosedCopies(next, archive, [] {});
+    const ScriptedUser user({{Button::Yes}, {Button::No}});
+    EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
+    EXPECT_EQ(texts(), "edited");
+}
+
+TEST_F(WriteBack, TheNextRunOffersADatabaseWithItsJournal) {
+    for (const bool isRescuedFirst : {false, true}) {
+        SCOPED_TRACE(isRescuedFirst);
+        const std::string archive = makeZip({{"doc", "text"}});
+        std::string copy;
+        {
+            CKAVORODoc last{AskBeforeRelease};
+            ASSERT_TRUE(last.openArchive(archive));
+            copy = lentCopy(last);
+            ASSERT_TRUE(last.mayClose());
+            HandOnClosedCopies(last);
+        }
+        std::ofstream(copy) << SqliteBeginning;
+        std::ofstream(copy + "-wal") << "last changes";
+        if (isRescuedFirst) {
+            EXPECT_EQ(CleanTempWorkFolders().size(), 1u);
+        }
+        CKAVORODoc next{AskBeforeRelease};
+        ASSERT_TRUE(next.openArchive(archive));
+        FetchClosedCopies(next, archive, [] {});
+        const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
+        EXPECT_EQ(names(), "doc doc-wal ");
+        fs::remove_all(fs::path(copy).parent_path().parent_path());  // else the next archive passes for the same one
+    }
+}
+
+// He looks something up in another archive from time to time.
+TEST_F(WriteBack, WhoGoesOnWritingHearsOnceInEachRunThatAnArchiveWillAsk) {
+    struct Case {
+        const char* meanwhile;
+        bool isClosedAgain;  // in the run that hears of it
+        size_t rescued;      // when he has saved once more
+    };
+    const Case cases[] = {{"true", false, 0}, {"true", true, 0}, {"mv a.zip b.zip", false, 1}};
+    folder = UserFolder(UserPlace::Data) / "archives";  // the usual one ends with the run
+    fs::create_directories(folder);
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.meanwhile);
+        const std::string archive = makeZip({{"doc", "text"}});
+        std::string copy;
+        {
+            CKAVORODoc last{AskBeforeRelease};
+            ASSERT_TRUE(last.openArchive(archive));
+            copy = lentCopy(last);
+            ASSERT_TRUE(last.mayClose());
+            HandOnClosedCopies(last);
+        }
+        RemoveOwnWorkFolders();  // the program has ended
+        CKAVORODoc next{AskBeforeRelease};
+        if (one.isClosedAgain) {
+            ASSERT_TRUE(next.openArchive(archive));
+            FetchClosedCopies(next, archive, [] {});
+            ASSERT_TRUE(next.closeTab(next.current()));
+        }
+        const auto save = [&](const char* text, const Cleaning& cleaning) {
+            std::ofstream(copy) << text;
+            return RescueLeftWork(cleaning, LateEditsOf(next)).size();
+        };
+        EXPECT_EQ(save("first", {.onlyEnded = true}), 1u);
+        ASSERT_EQ(run(one.meanwhile), 0);
+        EXPECT_EQ(save("second", {.onlyEnded = true}), one.rescued);
+        EXPECT_EQ(save("third", {}), 1u) << "the next run tells of it";
+        fs::remove_all(fs::path(copy).parent_path().parent_path());  // else the next archive passes for the same one
+    }
+}
+
 // Its copy lies among those of the archive where it was. Editors save both, the moved one and its old neighbour, before
 // each run.
 TEST_F(WriteBack, LaterRunsOfferEditsAlsoWhereAnEntryHasMovedToAnotherArchive) {
@@ -1814,6 +2008,20 @@ TEST_F(WriteBack, AnExportIsRescuedOnceUntilItsOwnArchiveIsOpened) {
     const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     EXPECT_TRUE(next.mayClose());
     EXPECT_EQ(run("unzip -Z1 old.zip | grep -qx stayed.pdf"), 0);
+}
+
+TEST_F(WriteBack, AnExportThatWasPutOffIsNotRescuedWhileItsArchiveIsOpen) {
+    const std::string copy = leftAfterMove(true).at(0);
+    RemoveOwnWorkFolders();
+    CKAVORODoc next{AskBeforeRelease};
+    ASSERT_TRUE(next.openArchive(folder / "a.zip"));
+    FetchClosedCopies(next, folder / "a.zip", [] {});
+    write(copy + ".pdf", "exported");
+    const ScriptedUser user({{Button::Cancel}, {Button::Yes}});
+    EXPECT_FALSE(WriteBackOpenedItems(next, next.current()));
+    EXPECT_EQ(RescueLeftWork({}, LateEditsOf(next)), std::vector<fs::path>());
+    EXPECT_TRUE(next.mayClose());
+    EXPECT_EQ(names(), "moved moved.pdf own ");
 }
 
 TEST_F(WriteBack, ALaterRunLeavesCopiesAloneThatNobodyHasUsedForADay) {

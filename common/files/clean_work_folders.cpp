@@ -52,11 +52,12 @@ bool mayGo(const fs::path& folder, const Cleaning& cleaning, std::vector<fs::pat
     constexpr FileTime month = 30 * day;  // many archives are opened once a week
     if (IsWorkFolderFor("unfinished", folder) && !RemoveUnfinished(folder, cleaning.stop)) return false;
     noteForeignFiles(folder);
-    const std::vector<fs::path> files = WorkIn(folder);
+    std::vector<fs::path> files = WorkIn(folder);
+    const bool isWaiting = std::erase_if(files, [&](const fs::path& one) { return cleaning.waiting.contains(one); });
     if (!rescueWork(files, cleaning, rescued)) return false;
     if (!HoldsLaidFolders(folder)) return true;
     bool isAll = true;
-    if (!rescueWork(SavedAbove(folder, isAll), cleaning, rescued)) return false;
+    if (!rescueWork(SavedAbove(folder, isAll), cleaning, rescued) || isWaiting) return false;
     const bool isEmpty = FoldersIn(folder, isAll).empty();
     if (isEmpty || !isAll) return isAll;
     const std::optional<FileTime> closed = ClosedAt(folder);

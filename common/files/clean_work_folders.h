@@ -3,6 +3,7 @@
 #include <atomic>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -19,6 +20,8 @@ struct Cleaning {
     const std::atomic<bool>* stop = nullptr;
     // Of programs that still run nothing is touched, not even what they have closed: they ask about it themselves.
     bool onlyEnded = false;
+    // Work that stays where it is for now.
+    std::set<std::filesystem::path> waiting = {};
 };
 std::vector<std::filesystem::path> CleanTempWorkFolders(const Cleaning& cleaning = {});
 

@@ -131,6 +131,15 @@ bool isChanged(const fs::path& file, const struct stat& status, LaidState& laid)
     return false;
 }
 
+std::vector<fs::path> rescuedAmong(const LaidFolder::States& states, bool isSavedSince) {
+    std::vector<fs::path> files;
+    for (const auto& [file, state] : states) {
+        LaidState laid = state;
+        if (laid.isRescued && IsThere(file) && IsChanged(file, laid) == isSavedSince) files.emplace_back(file);
+    }
+    return files;
+}
+
 bool holdsContentsOf(const std::string& file, const LaidState& laid) {
     struct stat status {};
     if (!laid.crc || stat(file.c_str(), &status) != 0) return false;
@@ -254,11 +263,11 @@ std::vector<fs::path> LaidFolder::edited() const {
 }
 
 std::vector<fs::path> LaidFolder::rescued() const {
-    std::vector<fs::path> files;
-    for (auto& [file, state] : statesIn(ReadWhatIsThere(record()), path)) {
-        if (LaidState laid = state; laid.isRescued && IsThere(file) && !IsChanged(file, laid)) files.emplace_back(file);
-    }
-    return files;
+    return rescuedAmong(statesIn(ReadWhatIsThere(record()), path), false);
+}
+
+std::vector<fs::path> LaidFolder::savedSinceRescue() const {
+    return rescuedAmong(statesIn(ReadWhatIsThere(record()), path), true);
 }
 
 void LaidFolder::lend() const {

@@ -73,6 +73,8 @@ public:
     std::vector<std::filesystem::path> edited() const;
     // What was work until it was rescued, and nobody has saved since.
     std::vector<std::filesystem::path> rescued() const;
+    // What was rescued in an earlier state than it has now.
+    std::vector<std::filesystem::path> savedSinceRescue() const;
 
     // Another program has got something of it, and may use and save it at any time.
     void lend() const;
