@@ -550,6 +550,21 @@ TEST_F(AddingToZip, LeavesForeignNamesAloneOfWhichTheFilesTellTooLittle) {
     EXPECT_EQ(list(), name + " " + other + " " + name);
 }
 
+TEST_F(AddingToZip, LeavesJapaneseNamesBesideAForeignOneAsTheyAre) {
+    constexpr int chinese = 936;
+    const std::string foreign = EncodeText("统计报告.txt", chinese);
+    for (const std::string name : {"報告書.txt", "お知らせ.txt"}) {
+        std::filesystem::remove(archive);
+        const std::string old = EncodeText(name, 932);
+        for (const std::string& one : {old, foreign}) put(one, "first");
+        ASSERT_EQ(run('a', {{old}, {foreign}}), ArcDone) << failures();
+        for (const std::string& one : {old, foreign}) std::filesystem::remove(source / one);
+        put("统计报告.txt", "second");
+        EXPECT_EQ(run('a', {{"统计报告.txt"}}), ArcDone) << failures();
+        EXPECT_EQ(list().substr(0, name.size()), name);
+    }
+}
+
 // As earlier versions left it.
 TEST_F(AddingToZip, ReplacesItsOwnEntryBesideAForeignOneOfThatName) {
     constexpr int western = 850;
