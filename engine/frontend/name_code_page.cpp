@@ -9,6 +9,7 @@
 
 #include "common/files/folders.h"
 #include "common/text/japanese_coding.h"
+#include "common/text/path_words.h"
 #include "common/text/utf8_doubt.h"
 #include "engine/frontend/european_name.h"
 #include "engine/frontend/run.h"
@@ -213,6 +214,29 @@ bool areUsualWithout(const std::set<std::string_view>& foreign, const EachName& 
     return hasOthers && (others.unexplained().empty() || others.isEucJp());
 }
 
+// The files below a command's folder, by the entries that they would become. Each is looked up once.
+class SourceFiles {
+public:
+    explicit SourceFiles(const ArcCommand& command)
+        : m_place(command.outputFolder.empty() ? "" : command.outputFolder + "/"), m_folder(command.baseFolder + "/") {}
+
+    bool contain(const std::string& entry) {
+        if (!entry.starts_with(m_place)) return false;
+        const std::string file = m_folder + entry.substr(m_place.size());
+        return isThere(FolderOf(file)) && isThere(file);
+    }
+
+private:
+    bool isThere(const std::string& path) {
+        const auto [at, isNew] = m_known.try_emplace(path);
+        if (isNew) at->second = IsThere(path);
+        return at->second;
+    }
+
+    const std::string m_place, m_folder;
+    std::map<std::string, bool> m_known;
+};
+
 // Who adds the newer states of entries from a shell is not asked, and would get a second entry of each. But the files
 // tell the page: in that one the entries have the names of their files. Where a file is called as its entry reads
 // without an answer, it came out of the archive so.
@@ -225,13 +249,11 @@ void learnFromFiles(const EngineRun& run, const std::string& archive, const Name
     each([&](std::string_view name) {
         if (names.size() < mostNames && !IsValidUtf8(name)) names.emplace_back(name);
     });
-    const std::string place = command.outputFolder.empty() ? "" : command.outputFolder + "/";
-    const auto isFile = [&](const std::string& path) {
-        return path.starts_with(place) && IsThere(command.baseFolder + "/" + path.substr(place.size()));
-    };
+    SourceFiles sources(command);
     NameCoding reading = coding;
     reading.useCodePage(likeliestPage(coding));
-    if (std::ranges::any_of(names, [&](const std::string& name) { return isFile(reading.text(name)); })) return;
+    if (std::ranges::any_of(names, [&](const std::string& name) { return sources.contain(reading.text(name)); }))
+        return;
     std::vector<NameCoding> likeliest;
     std::set<std::string_view> found;  // in one of these pages
     size_t most = 1;
@@ -240,7 +262,7 @@ void learnFromFiles(const EngineRun& run, const std::string& archive, const Name
         std::set<std::string_view> files;
         for (const std::string& name : names) {
             const std::optional<std::string> path = reading.read(name);
-            if (path && isFile(*path)) files.insert(name);
+            if (path && sources.contain(*path)) files.insert(name);
         }
         if (files.size() < most) continue;
         if (files.size() > most) {
