@@ -10,7 +10,7 @@
 class QPushButton;
 
 // The list of sites and what holds for all of them: a page of the options, and the heart of the connection dialog.
-// A new site is stored at once; editing and deleting one call save(), which stores the rest.
+// A new site is stored at once, and nothing else. Editing or deleting one stores the whole page, as save() does.
 class FtpHostPage : public SettingsPage {
 public:
     FtpHostPage();
