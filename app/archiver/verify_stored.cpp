@@ -82,11 +82,12 @@ public:
     void compare(std::vector<ArcFailure>& missing) {
         for (const ArcName& name : m_sources.names) {
             if (m_cancel) return;
-            const StoredState state = stateOf(name);
-            if (state == StoredState::Undecided) m_undecided.push_back(name);
+            uint32_t entry = entryOf(name);
+            const StoredState state = compareAll(name, entry);
+            if (state == StoredState::Undecided) m_undecided.push_back({name, entry});
             if (state == StoredState::Missing) missing.push_back(whyMissing(name));
             if (state == StoredState::InUse) missing.push_back({name.path, InUseText});
-            if (state == StoredState::Stored && !m_isNew && m_entries[entryOf(name)].size > 0) m_equal.push_back(name);
+            if (state == StoredState::Stored && !m_isNew && m_entries[entry].size > 0) m_equal.push_back({name, entry});
         }
     }
 
@@ -95,19 +96,18 @@ public:
         if (test.code == ArcDone) return;
         std::set<std::string> damaged;
         for (const ArcFailure& failure : test.failures) damaged.insert(failure.path);
-        const auto isDamaged = [&](const ArcName& name) { return damaged.contains(m_entries.path(entryOf(name))); };
+        const auto isDamaged = [&](const Found& one) { return damaged.contains(m_entries.path(one.entry)); };
         const auto named = static_cast<size_t>(std::ranges::count_if(m_equal, isDamaged));
         const char* const reason = test.code == ArcPasswordWrong ? NotStoredText : DamagedText;
-        for (const ArcName& name : m_equal) {
-            if (named == 0 || named < damaged.size() || isDamaged(name)) missing.push_back({name.path, reason});
+        for (const Found& one : m_equal) {
+            if (named == 0 || named < damaged.size() || isDamaged(one)) missing.push_back({one.name.path, reason});
         }
     }
 
     void compareDecoded(const DecodedSums& decoded, std::vector<ArcFailure>& missing) const {
-        for (const ArcName& name : m_undecided) {
+        for (const auto& [name, entry] : m_undecided) {
             if (m_cancel) return;
-            if (!decoded.equals(m_entries.path(entryOf(name)), sourceOf(name), m_cancel))
-                missing.push_back(whyMissing(name));
+            if (!decoded.equals(m_entries.path(entry), sourceOf(name), m_cancel)) missing.push_back(whyMissing(name));
         }
     }
 
@@ -119,9 +119,14 @@ public:
 private:
     static constexpr const char* DamagedText = "書庫の中のデータが壊れているため、元のファイルを残しました。";
 
-    std::vector<ArcName> entriesOf(const std::vector<ArcName>& sources) const {
+    struct Found {
+        ArcName name;  // of a source
+        uint32_t entry;
+    };
+
+    std::vector<ArcName> entriesOf(const std::vector<Found>& sources) const {
         std::vector<ArcName> names;
-        for (const ArcName& name : sources) names.push_back(m_entries.nameOf(entryOf(name)));
+        for (const Found& one : sources) names.push_back(m_entries.nameOf(one.entry));
         return names;
     }
 
@@ -151,21 +156,20 @@ private:
         }
         // Another name of a file that is in the archive already: that one has the contents.
         const bool isOtherName = entry != ArcEntryMap::None && m_entries[entry].kind & EntryHardLink;
-        return isOtherName ? find(m_entries.linkTarget(entry)) : ownAmong(entry, name);
+        return isOtherName ? find(m_entries.linkTarget(entry)) : entry;
     }
 
-    // Another computer's entry may have the same name in an old page.
-    uint32_t ownAmong(uint32_t first, const ArcName& name) const {
-        const bool isAlone = first == ArcEntryMap::None || m_entries.findNext(first) == ArcEntryMap::None;
-        if (isAlone || m_hasStates) return first;
-        for (uint32_t entry = first; entry != ArcEntryMap::None; entry = m_entries.findNext(entry)) {
-            if (stateIn(entry, name) != StoredState::Missing) return entry;
+    // Another computer's entry may have the same name in an old page: `entry` becomes the first that fits.
+    StoredState compareAll(const ArcName& name, uint32_t& entry) const {
+        for (uint32_t next = entry; next != ArcEntryMap::None;
+             next = m_hasStates ? ArcEntryMap::None : m_entries.findNext(next)) {
+            const StoredState state =
+                CompareWithEntry(sourceOf(name), m_entries[next], m_entries.linkTarget(next), m_hasCrc32, m_cancel);
+            if (state == StoredState::Missing) continue;
+            entry = next;
+            return state;
         }
-        return first;
-    }
-
-    StoredState stateIn(uint32_t entry, const ArcName& name) const {
-        return CompareWithEntry(sourceOf(name), m_entries[entry], m_entries.linkTarget(entry), m_hasCrc32, m_cancel);
+        return StoredState::Missing;
     }
 
     // Of the states that a tar archive has of one file, the last is what an extraction brings.
@@ -176,11 +180,6 @@ private:
         return entry;
     }
 
-    StoredState stateOf(const ArcName& name) const {
-        const uint32_t entry = entryOf(name);
-        return entry == ArcEntryMap::None ? StoredState::Missing : stateIn(entry, name);
-    }
-
     const ArcEntryMap& m_entries;
     const ArcSources& m_sources;
     const std::string& m_folder;
@@ -188,8 +187,8 @@ private:
     const bool m_hasCrc32;  // that can be relied on; LZH keeps a checksum of 16 bits
     const bool m_isNew;     // else checksums only tell what the data should be, not what has become of them
     const std::atomic<bool>& m_cancel;
-    std::vector<ArcName> m_undecided;
-    std::vector<ArcName> m_equal;               // by their checksums, in an archive that had some of them before
+    std::vector<Found> m_undecided;
+    std::vector<Found> m_equal;                 // by their checksums, in an archive that had some of them before
     std::map<fs::path, std::string> m_renamed;  // entries by their sources
 };
 

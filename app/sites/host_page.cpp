@@ -49,7 +49,7 @@ FtpHostPage::FtpHostPage()
     });
     afterStore([this] {  // on a full disk none of them was stored
         for (Row& row : m_rows) {
-            if (std::exchange(row.isChanged, false)) row.storedName = row.site.name;
+            if (row.isChanged) row.setStored();
         }
     });
 }
@@ -135,7 +135,17 @@ void FtpHostPage::addSite() {
     m_rows.push_back({site, {}, true});
     showSites(site.name);
     markChanged();
-    saveOrTell();
+    if (!storeNewSite()) TellRefusal(this, {NotSaved});
+}
+
+// Nothing but the selected site: whatever else was changed can still be cancelled.
+bool FtpHostPage::storeNewSite() {
+    ProfileTransaction together;
+    storeSite(selected());
+    WriteProfileInt({"FtpSite", "Pos"}, m_sites->currentIndex());
+    if (!together.commit()) return false;
+    selected().setStored();
+    return true;
 }
 
 void FtpHostPage::editSite() {
@@ -186,16 +196,19 @@ void FtpHostPage::browseFolder() {
     markChanged();
 }
 
+void FtpHostPage::storeSite(Row& row) {
+    // Another site may have got the former name, when neither found room before.
+    const std::vector<std::string> others = names(&row);
+    const bool isTaken =
+        std::ranges::any_of(others, [&](const std::string& other) { return EqualNoCase(other, row.storedName); });
+    SealSiteCredentials(row.site);
+    SaveFtpSite(row.site, isTaken ? std::string() : row.storedName);
+    UpdateOpenSite(row.site);
+}
+
 void FtpHostPage::storeSites() {
     for (Row& row : m_rows) {
-        if (!row.isChanged) continue;
-        // Another site may have got the former name, when neither found room before.
-        const std::vector<std::string> others = names(&row);
-        const bool isTaken =
-            std::ranges::any_of(others, [&](const std::string& other) { return EqualNoCase(other, row.storedName); });
-        SealSiteCredentials(row.site);
-        SaveFtpSite(row.site, isTaken ? std::string() : row.storedName);
-        UpdateOpenSite(row.site);
+        if (row.isChanged) storeSite(row);
     }
 }
 

@@ -10,7 +10,7 @@
 class QPushButton;
 
 // The list of sites and what holds for all of them: a page of the options, and the heart of the connection dialog.
-// Adding, editing and deleting a site are stored at once, the rest by save().
+// A new site is stored at once, and nothing else. Editing or deleting one stores the whole page, as save() does.
 class FtpHostPage : public SettingsPage {
 public:
     FtpHostPage();
@@ -26,6 +26,10 @@ private:
         CMyFtp site;
         std::string storedName = {};  // empty: not stored yet
         bool isChanged = false;
+        void setStored() {
+            storedName = site.name;
+            isChanged = false;
+        }
     };
 
     QWidget* siteButtons();
@@ -41,6 +45,8 @@ private:
     void deleteSite();
     void browseFolder();
     void setMasterPassword();
+    bool storeNewSite();
+    void storeSite(Row& row);
     void storeSites();
     void storeChoice();
 

@@ -64,8 +64,12 @@ void addFirstSite(FtpHostPage& page) {
 
 TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
     FtpHostPage page;
+    Control<QCheckBox>(&page, HostControl::AsksOverwrite)->toggle();
+    const int64_t asked = GetProfileInt({"FtpSite", "OverWriteMsg"});
     addFirstSite(page);
     EXPECT_EQ(LoadFtpSites().size(), 1u) << "though the connection dialog may be cancelled";
+    EXPECT_EQ(GetProfileInt({"FtpSite", "OverWriteMsg"}), asked);
+    EXPECT_TRUE(page.isChanged());
     typeIntoNext({{SiteControl::Name, "two"}});
     Press(&page, HostControl::Edit);
     typeIntoNext({{SiteControl::Name, "three"}});

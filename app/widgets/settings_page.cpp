@@ -32,7 +32,7 @@ std::optional<SettingsPage::Refusal> SettingsPage::save() {
     }
     ProfileTransaction together;
     for (const auto& store : m_stores) store();
-    if (!together.commit()) return Refusal{"設定を保存できませんでした。"};
+    if (!together.commit()) return Refusal{NotSaved};
     m_changed = false;
     for (const auto& act : m_afterStores) act();
     return std::nullopt;

@@ -30,6 +30,7 @@ public:
         QString reason;
         QWidget* control = nullptr;
     };
+    static constexpr const char* NotSaved = "設定を保存できませんでした。";
 
     void load();  // shows what is stored, without counting as a change
     // Stores all of the page's values together, or none and tells why. Show the page, then call TellRefusal.

@@ -230,6 +230,7 @@ std::string MissingPieceOfFile(const std::string& first) {
     size_t missing = 1;
     while (numbers.contains(missing)) ++missing;
     if (const size_t told = ReadSplitScript(first).pieces) return missing <= told ? SplitPiecePath(first, missing) : "";
+    if (missing <= PiecesOfBatchFile(first)) return SplitPiecePath(first, missing);
     const OpenedFile begin(first);
     const auto isPiece = [&](size_t number) {
         const OpenedFile later(SplitPiecePath(first, number));

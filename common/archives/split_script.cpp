@@ -67,7 +67,7 @@ SplitScript ReadSplitScript(const std::string& firstPiece) {
                           digestBehind(text, "\nsha256=")};
     const bool isName =
         !script.file.empty() && script.file.find('/') == script.file.npos && script.file != "." && script.file != "..";
-    return isName && script.pieces > 0 ? script : SplitScript{.pieces = PiecesOfBatchFile(firstPiece)};
+    return isName && script.pieces > 0 ? script : SplitScript();
 }
 
 // Its last command joins the last piece: copy /B "a film.mp4" + "a film.012" "a film.mp4"

@@ -4,10 +4,12 @@
 #include <cctype>
 #include <map>
 #include <mutex>
+#include <set>
 #include <vector>
 
 #include "common/files/folders.h"
 #include "common/text/japanese_coding.h"
+#include "common/text/path_words.h"
 #include "common/text/utf8_doubt.h"
 #include "engine/frontend/european_name.h"
 #include "engine/frontend/run.h"
@@ -199,6 +201,42 @@ int likeliestPage(const NameCoding& coding) {
     return coding.isPerhapsEucJp() ? eucJp : usualPage(coding);
 }
 
+// Whether an archive has other old names, and the usual page explains these. Then they are Japanese ones, to which
+// foreign files have been added.
+bool areUsualWithout(const std::set<std::string_view>& foreign, const EachName& each) {
+    bool hasOthers = false;
+    NameCoding others;
+    each([&](std::string_view name) {
+        if (IsValidUtf8(name) || foreign.contains(name)) return;
+        hasOthers = true;
+        others.look(name);
+    });
+    return hasOthers && (others.unexplained().empty() || others.isEucJp());
+}
+
+// The files below a command's folder, by the entries that they would become. Each is looked up once.
+class SourceFiles {
+public:
+    explicit SourceFiles(const ArcCommand& command)
+        : m_place(command.outputFolder.empty() ? "" : command.outputFolder + "/"), m_folder(command.baseFolder + "/") {}
+
+    bool contain(const std::string& entry) {
+        if (!entry.starts_with(m_place)) return false;
+        const std::string file = m_folder + entry.substr(m_place.size());
+        return isThere(FolderOf(file)) && isThere(file);
+    }
+
+private:
+    bool isThere(const std::string& path) {
+        const auto [at, isNew] = m_known.try_emplace(path);
+        if (isNew) at->second = IsThere(path);
+        return at->second;
+    }
+
+    const std::string m_place, m_folder;
+    std::map<std::string, bool> m_known;
+};
+
 // Who adds the newer states of entries from a shell is not asked, and would get a second entry of each. But the files
 // tell the page: in that one the entries have the names of their files. Where a file is called as its entry reads
 // without an answer, it came out of the archive so.
@@ -211,27 +249,33 @@ void learnFromFiles(const EngineRun& run, const std::string& archive, const Name
     each([&](std::string_view name) {
         if (names.size() < mostNames && !IsValidUtf8(name)) names.emplace_back(name);
     });
-    const std::string place = command.outputFolder.empty() ? "" : command.outputFolder + "/";
-    const auto filesIn = [&](const NameCoding& reading) {
-        return std::ranges::count_if(names, [&](const std::string& name) {
-            const std::string path = reading.text(name);
-            return path.starts_with(place) && IsThere(command.baseFolder + "/" + path.substr(place.size()));
-        });
-    };
+    SourceFiles sources(command);
     NameCoding reading = coding;
     reading.useCodePage(likeliestPage(coding));
-    if (filesIn(reading) > 0) return;
+    if (std::ranges::any_of(names, [&](const std::string& name) { return sources.contain(reading.text(name)); }))
+        return;
     std::vector<NameCoding> likeliest;
-    ptrdiff_t most = 1;
+    std::set<std::string_view> found;  // in one of these pages
+    size_t most = 1;
     for (const int page : pages) {
         reading.useCodePage(page);
-        const ptrdiff_t files = filesIn(reading);
-        if (files > most) likeliest.clear();
-        if (files >= most) likeliest.push_back(reading);
-        most = std::max(most, files);
+        std::set<std::string_view> files;
+        for (const std::string& name : names) {
+            const std::optional<std::string> path = reading.read(name);
+            if (path && sources.contain(*path)) files.insert(name);
+        }
+        if (files.size() < most) continue;
+        if (files.size() > most) {
+            likeliest.clear();
+            found.clear();
+        }
+        most = files.size();
+        likeliest.push_back(reading);
+        found.merge(files);
     }
+    if (likeliest.empty() || areUsualWithout(found, each)) return;
     // German names are the same in the pages of Western and Central Europe, but others in the archive may not be.
-    bool isSure = !likeliest.empty();
+    bool isSure = true;
     each([&](std::string_view name) {
         for (const NameCoding& other : likeliest) isSure = isSure && other.text(name) == likeliest.front().text(name);
     });

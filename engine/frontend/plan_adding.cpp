@@ -139,6 +139,22 @@ private:
             path, [this](std::string_view known) { return m_places.contains(known) || m_folders.contains(known); });
     }
 
+    // The path as far as it is known. But where the disk has the known name, too, these are two files, or two folders:
+    // from there on the source keeps its own.
+    std::string asKnownFor(const std::filesystem::path& source, const std::string& path) const {
+        const std::string known = asKnown(path);
+        std::string result = known;
+        std::string_view own = path, other = known;
+        for (std::filesystem::path at = source; own != other && !own.empty(); at = at.parent_path()) {
+            const std::filesystem::path twin = at.parent_path() / LastPart(other);
+            if (LastPart(own) != LastPart(other) && IsThere(twin) && !IsSameFile(twin, at))
+                result = std::string(UpToLastPart(other)) + path.substr(UpToLastPart(own).size());
+            own = FolderOf(own);
+            other = FolderOf(other);
+        }
+        return result;
+    }
+
     // Gives files the names of the entries that they replace. Of two files whose names only look alike neither is the
     // other's newer state, so both keep their own.
     void nameAsKnown() {
@@ -155,7 +171,7 @@ private:
         std::vector<std::pair<NewItem*, std::string>> others;
         for (NewItem& item : m_plan.fresh) {
             if (IsAscii(item.path)) continue;
-            std::string known = asKnown(asListed(item, coding));
+            std::string known = asKnownFor(item.source, asListed(item, coding));
             if (isByTime() && m_places.count(known) > 1) setOthersApart(known);
             if (!own.contains(known)) others.emplace_back(&item, std::move(known));
         }

@@ -424,14 +424,23 @@ TEST_F(AddingToZip, KeepsNamesakesOfWhatCannotBeRead) {
 }
 
 TEST_F(AddingToZip, ReplacesNamesWithTheSignsOfWindows) {
-    for (const char* folder : {"9月～", "9月〜"}) std::filesystem::create_directory(source / folder);
-    for (const char* name : {"9月～/報告～.txt", "9月〜/報告〜.txt", "9月〜/図−1.txt"}) {
+    const auto add = [this](const std::string& name) {
+        std::filesystem::create_directories((source / name).parent_path());
         put(name, name);
         ASSERT_EQ(run('a', {{name}}), ArcDone) << failures();
-    }
+    };
+    add("9月～/報告～.txt");
+    std::filesystem::remove_all(source / "9月～");
+    for (const char* name : {"9月〜/報告〜.txt", "9月〜/図−1.txt"}) add(name);
     EXPECT_EQ(list(), "9月～/報告～.txt 9月～/図−1.txt");
     ASSERT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "9月～/報告～.txt"), "9月〜/報告〜.txt");
+
+    add("9月〜/図－1.txt");
+    EXPECT_EQ(list(), "9月～/報告～.txt 9月～/図−1.txt 9月～/図－1.txt") << "the disk has both files";
+    std::filesystem::create_directory(source / "9月～");
+    add("9月〜/報告〜.txt");
+    EXPECT_EQ(list(), "9月～/報告～.txt 9月～/図−1.txt 9月～/図－1.txt 9月〜/報告〜.txt") << "and both folders";
 }
 
 TEST_F(AddingToZip, KeepsTwoFilesWhoseNamesLookAlike) {
@@ -548,6 +557,21 @@ TEST_F(AddingToZip, LeavesForeignNamesAloneOfWhichTheFilesTellTooLittle) {
     put(other, "second");
     EXPECT_EQ(run('a', {{other}}), ArcDone) << failures();
     EXPECT_EQ(list(), name + " " + other + " " + name);
+}
+
+TEST_F(AddingToZip, LeavesJapaneseNamesBesideAForeignOneAsTheyAre) {
+    constexpr int chinese = 936;
+    const std::string foreign = EncodeText("统计报告.txt", chinese);
+    for (const std::string name : {"報告書.txt", "お知らせ.txt"}) {
+        std::filesystem::remove(archive);
+        const std::string old = EncodeText(name, 932);
+        for (const std::string& one : {old, foreign}) put(one, "first");
+        ASSERT_EQ(run('a', {{old}, {foreign}}), ArcDone) << failures();
+        for (const std::string& one : {old, foreign}) std::filesystem::remove(source / one);
+        put("统计报告.txt", "second");
+        EXPECT_EQ(run('a', {{"统计报告.txt"}}), ArcDone) << failures();
+        EXPECT_EQ(list().substr(0, name.size()), name);
+    }
 }
 
 // As earlier versions left it.

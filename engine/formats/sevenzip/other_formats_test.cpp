@@ -745,8 +745,9 @@ TEST_F(OtherFormats, PiecesInFrontOfAMissingOneAreNotTheWholeFile) {
     const std::string text(4500, 'a');
     write(source / "a.txt", text);
     make(ArchiveTypeCode::SevenZip, "a.chd.001", "split -b 1000 -a 3 --numeric-suffixes=1 a.txt ${A%001}");
+    write(folder / "a.chd.BAT", "copy /B a.chd.001 + a.chd.002 + a.chd.003 + a.chd.004 + a.chd.005 a.chd\r\n");
     EXPECT_EQ(run('x'), ArcDone) << failures();
-    EXPECT_EQ(read(out / "a.chd"), text);
+    EXPECT_EQ(read(out / "a.chd"), text) << "whatever another program's file means";
 
     fs::remove(folder / "a.chd.003");
     fs::remove(out / "a.chd");
