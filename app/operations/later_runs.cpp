@@ -130,12 +130,14 @@ std::vector<std::filesystem::path> rescuedBeside(const std::vector<OpenedItem>& 
     return haveAllPlaces(files, own) ? files : std::vector<std::filesystem::path>();
 }
 
-// Whether these entries are still as they were. A site is asked when it gets the edits.
+// Whether these entries are still as they were. A site is asked when it gets the edits. What was deleted from an
+// archive after "save as" goes into the older one, which the user is asked about when the new one is open.
 bool hasEntriesOf(const TabData& open, const std::vector<OpenedItem*>& edited) {
-    const auto hasEntry = [&](const OpenedItem* item) {
-        return open.entries->findNamed(item->name()) != ArcEntryMap::None;
+    const auto hasPlace = [&](const OpenedItem* item) {
+        if (open.entries->findNamed(item->name()) != ArcEntryMap::None) return true;
+        return !item->older.empty() && open.entries->find(item->entry) == ArcEntryMap::None;
     };
-    return open.isSite() || std::ranges::all_of(edited, hasEntry);
+    return open.isSite() || std::ranges::all_of(edited, hasPlace);
 }
 
 // Whether the archive gets its copies: all that was saved in the folder has a place, and its own edits still have their
