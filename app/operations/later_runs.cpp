@@ -130,14 +130,13 @@ std::vector<std::filesystem::path> rescuedBeside(const std::vector<OpenedItem>& 
     return haveAllPlaces(files, own) ? files : std::vector<std::filesystem::path>();
 }
 
-// Whether these entries are still as they were. A site is asked when it gets the edits. What was deleted from an
-// archive after "save as" goes into the older one, which the user is asked about when the new one is open.
-bool hasEntriesOf(const TabData& open, const std::vector<OpenedItem*>& edited) {
-    const auto hasPlace = [&](const OpenedItem* item) {
-        if (open.entries->findNamed(item->name()) != ArcEntryMap::None) return true;
-        return !item->older.empty() && open.entries->find(item->entry) == ArcEntryMap::None;
+// Whether the archive is still as it was closed, or at least these entries are. Edits of what was deleted before that
+// are offered to an older archive or elsewhere. A site is asked when it gets the edits.
+bool hasPlacesOf(const TabData& open, const TabData& closed, const std::vector<OpenedItem*>& edited) {
+    const auto hasEntry = [&](const OpenedItem* item) {
+        return open.entries->findNamed(item->name()) != ArcEntryMap::None;
     };
-    return open.isSite() || std::ranges::all_of(edited, hasPlace);
+    return open.isSite() || open.stamp == closed.stamp || std::ranges::all_of(edited, hasEntry);
 }
 
 // Whether the archive gets its copies: all that was saved in the folder has a place, and its own edits still have their
@@ -150,7 +149,7 @@ bool goesIntoArchive(const LeftCopies& left, TabData& closed, const TabData& ope
     // that he has ever opened or dragged out of it.
     const bool isUnused = edited.empty() && work.empty() && rescuedBeside(closed.openedItems, left.archives).empty();
     if (isOld && isUnused && ProgramsUsing(left.folder).empty()) return false;
-    return hasEntriesOf(open, edited) && haveAllPlaces(work, left.archives);
+    return hasPlacesOf(open, closed, edited) && haveAllPlaces(work, left.archives);
 }
 
 // What the last windows of earlier runs have left, and nobody has taken over since.
@@ -174,7 +173,7 @@ void goOnWith(CKAVORODoc& document, LeftCopies& left) {
         for (TabData& closed : *archives) {
             closed.entries->stamp = closed.stamp;  // by which it is known again when it has got another name
             TabData* const open = document.findTab(closed.path);
-            if (open && hasEntriesOf(*open, EditedItems(closed.openedItems)))
+            if (open && hasPlacesOf(*open, closed, EditedItems(closed.openedItems)))
                 GiveCopies(*open, closed);
             else
                 document.leaveCopies(closed);
