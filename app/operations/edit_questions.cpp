@@ -29,6 +29,10 @@ QString WhyRefused(const CKAVORODoc& document, const TabData& tab, const std::op
     return ToQString(*reason).replace(ToQString(tab.path), ToQString(ShownPath(document, tab))) + "\n\n";
 }
 
+QString WhyLost(const OpenedItem& item) {
+    return ToQString("'" + item.entry + "'\n\nこのファイルは、開いた後に書庫の中で変更または削除されています。");
+}
+
 int AskAboutEdits(const QString& question, const std::vector<OpenedItem*>& items, const char* afterNo,
                   const QString& names) {
     QString notes = QString("\n※ [いいえ]を選択すると、") + afterNo + "\n";

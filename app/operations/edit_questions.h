@@ -36,6 +36,8 @@ void GiveUpEdit(OpenedItem& item);
 // Putting them back has ended with that ArcResult::code.
 void TellOfKeptCopies(const TabData& tab, const std::vector<OpenedItem*>& items, int code);
 
+// In front of that question when the archive has no such entry any more.
+QString WhyLost(const OpenedItem& item);
 constexpr const char* ElsewhereQuestion = "編集したファイルを別のフォルダに保存しますか？";
 // For edited copies that cannot go back: `question` says why and asks whether to save them in another folder. A No
 // gives them up, but before the archive closes it may mean "later", and they are offered once more. False: they are not

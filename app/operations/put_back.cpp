@@ -63,7 +63,7 @@ bool findAgain(const ArcEntryMap& entries, OpenedItem& item) {
 QString changeByOthers(const TabData& tab, const Present& now, OpenedItem& item) {
     if (!now.entries) return Tr(Str::NamedItemNotFound, tab.path);
     if (findAgain(*now.entries, item)) return {};
-    return ToQString("'" + item.entry + "'\n\nこのファイルは、開いた後に書庫の中で変更または削除されています。");
+    return WhyLost(item);
 }
 
 void takeListed(const TabData& site, OpenedItem& item) {

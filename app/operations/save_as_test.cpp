@@ -15,6 +15,7 @@
 #include <functional>
 #include <future>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "app/archiver/arc.h"
@@ -23,6 +24,7 @@
 #include "app/document/document.h"
 #include "app/operations/create_sfx.h"
 #include "app/operations/delete_entries.h"
+#include "app/operations/later_runs.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/store_files.h"
@@ -30,6 +32,7 @@
 #include "app/operations/write_back.h"
 #include "app/security/arc_passwords.h"
 #include "common/files/clean_work_folders.h"
+#include "common/files/copy_origin.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/safe_file.h"
@@ -574,6 +577,34 @@ TEST_F(SavingAs, ANewArchiveThatIsOpenedAgainGetsLaterEditsWhileTheOlderOneIsOpe
     EXPECT_EQ(user.said.size(), 2U);
     EXPECT_TRUE(run("test \"$(unzip -p '" + made + "' doc)\" = edited && unzip -l '" + made + "' doc.pdf >/dev/null"));
     EXPECT_TRUE(document.closeTab(older) && run("test \"$(unzip -p a.zip)\" = old"));
+}
+
+// He has made a set for customers, without his own notes, and goes on with them after the program's end.
+TEST_F(SavingAs, ALaterRunOffersTheOlderArchiveEditsOfWhatWasDeletedFromTheNewOne) {
+    ASSERT_TRUE(run("printf old > chart && printf old > notes && zip -q a.zip chart notes"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::vector<std::string> copies = OpenedCopies(document, {0, 1});
+    for (const std::string& copy : copies) LaidFolder::around(copy).lend();  // as to an editor
+    saveAs("現在の形式");
+    const std::string set = tab().path;
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        ASSERT_TRUE(DeleteEntries(document, nullptr, tab(), {{.path = "notes"}}));
+    }
+    ASSERT_TRUE(document.mayClose());
+    HandOnClosedCopies(document);
+    const fs::path opened = fs::path(copies.at(0)).parent_path().parent_path();
+    if (ArchivePathOf(opened).empty()) GTEST_SKIP() << "this disk keeps no attributes";
+    for (const std::string& copy : copies) std::ofstream(copy) << "edited";
+    EXPECT_EQ(ArchivesToGetEdits(), std::set{set}) << "what the user is told must be true";
+
+    CKAVORODoc next{AskBeforeRelease};
+    ASSERT_TRUE(next.openArchive(set));
+    FetchClosedCopies(next, set, [] {});
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
+    EXPECT_EQ(user.said.size(), 2U);
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = oldedited && test \"$(unzip -p '" + set + "')\" = edited"));
 }
 
 TEST_F(SavingAs, ManyLaterEditsThatStayOutOfTheNewArchiveAreOfferedToTheOlderOneTogether) {

@@ -37,11 +37,24 @@ const char* afterNo(WriteBackWhen when) {
     return when == WriteBackWhen::SavingAs ? "変更は新しい書庫だけに保存できます。" : StaysOut;
 }
 
+// Whether the archive has no such entry any more.
+bool hasLost(const TabData& tab, const OpenedItem& item) {
+    return tab.entries->find(item.entry) == ArcEntryMap::None;
+}
+
+// The same where that is certain. An archive that is just being copied over is empty for a moment.
+bool isTakenOut(const TabData& tab, const OpenedItem& item) {
+    return !tab.isSite() && tab.listResult == ArcDone && tab.stamp.size > 0 && hasLost(tab, item);
+}
+
 // An editor that saves by renaming leaves another file of the same name, and for a moment none.
 std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
     std::vector<OpenedItem*> items = EditedItems(tab.openedItems);
     std::erase_if(items, [&](const OpenedItem* item) {
         if (isHardLink(tab, *item)) return true;
+        // Nobody will miss it in the archive.
+        const bool isForOthers = when == WriteBackWhen::GivingAway || when == WriteBackWhen::SavingAs;
+        if (isForOthers && isTakenOut(tab, *item)) return true;
         // The program that is being tried may write beside itself all the time.
         if (when != WriteBackWhen::Closing && item->way == OpenedItem::Beside) return true;
         return !offersPutOff(when) && ChangeTimeOf(item->file) == item->offered;
@@ -200,11 +213,6 @@ std::optional<int> askAboutOlder(const CKAVORODoc& document, const TabData& tab,
     return answer;
 }
 
-// Whether the archive has no such entry any more.
-bool hasLost(const TabData& tab, const OpenedItem& item) {
-    return tab.entries->find(item.entry) == ArcEntryMap::None;
-}
-
 // Whether the user did not want this copy's last edit in the new archive, and has opened the entry from there since.
 // The questions about the two copies would look the same.
 bool isOpenedAnew(const TabData& tab, const OpenedItem& item) {
@@ -233,6 +241,10 @@ int askAbout(const CKAVORODoc& document, const TabData& tab, OpenedItem& item, W
              ArcOperation& operation) {
     const bool wasOlderFirst = isForOlder(tab, item, when);
     if (const auto answer = askAboutOlderFirst(document, tab, item, when, operation)) return *answer;
+    if (isTakenOut(tab, item)) {  // he would say No to updating the archive, and lose his work
+        const QString question = WhyLost(item) + "\n\n" + ElsewhereQuestion;
+        return OfferToSaveElsewhere(question, {&item}, when) ? Button::Ignore : Button::Cancel;
+    }
     const int answer = AskAboutEdits(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), {&item}, afterNo(when),
                                      ArchiveLine(document, tab));
     if (answer != Button::No || when == WriteBackWhen::SavingAs || wasOlderFirst) return answer;

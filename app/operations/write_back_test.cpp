@@ -23,6 +23,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/operations/clipboard_entries.h"
+#include "app/operations/delete_entries.h"
 #include "app/operations/later_runs.h"
 #include "app/operations/made_beside.h"
 #include "app/operations/move_entries.h"
@@ -566,6 +567,27 @@ TEST_F(WriteBack, WhatTheUserDidNotWantInTheArchiveIsOfferedElsewhereWhenItClose
     EXPECT_TRUE(other.closeTab(other.current()));
     ASSERT_EQ(user.said.size(), 2u);
     EXPECT_TRUE(user.said[1].contains("別のフォルダに保存しますか")) << user.said[1].toStdString();
+}
+
+// He has put it on his desktop, perhaps, and his editor still shows the copy from the archive.
+TEST_F(WriteBack, ATextThatWasTakenOutOfTheArchiveIsNotLostWithANoToItsPlaceThere) {
+    const std::string archive = makeZip({{"doc", "text"}, {"photo", ""}});
+    ASSERT_TRUE(document.openArchive(archive));
+    TabData& tab = document.current();
+    const std::string copy = OpenedCopies(document, {tab.entries->find("doc")}).at(0);
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        ASSERT_TRUE(DeleteEntries(document, nullptr, tab, {{.path = "doc"}}));
+    }
+    std::ofstream(copy) << "second edition";
+    EXPECT_EQ(EditsLackingIn(document, archive), LackingEdits::None) << "nobody misses it there";
+    const ScriptedUser user({{Button::No}, {Button::No}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+    EXPECT_FALSE(AwaitsWriteBack(document, tab));
+    EXPECT_TRUE(document.closeTab(tab));
+    ASSERT_EQ(user.said.size(), 2u);
+    EXPECT_TRUE(user.said[0].contains("別のフォルダに保存しますか")) << user.said[0].toStdString();
+    EXPECT_TRUE(user.said[1].contains("失われます")) << user.said[1].toStdString();
 }
 
 // As when a student hands in a new version while the teacher's comments on the old one are still put off.
@@ -1522,10 +1544,10 @@ TEST_F(WriteBack, AnEntryThatOthersReplacedBeforeItsFolderMovedStays) {
     ASSERT_TRUE(document.refresh(old));
     FollowMovedEntries(old, *before, now, {{.path = "scene", .kind = ArcName::Tree}}, {"scene"});
     std::ofstream(copy) << "edited";
-    ScriptedUser user({{Button::Yes}, {Button::No}});  // into the archive, but not elsewhere
+    ScriptedUser user({ScriptedUser::Answer{Button::No}});  // not elsewhere either
     for (TabData* const tab : {&now, &old}) EXPECT_TRUE(document.closeTab(*tab));
     EXPECT_EQ(texts(), "next") << "of the same size";
-    EXPECT_EQ(user.said.size(), 2u);
+    EXPECT_EQ(user.said.size(), 1u);
 }
 
 // As when one was saved over the other.
