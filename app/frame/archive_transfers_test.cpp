@@ -34,6 +34,7 @@
 #include "app/views/folder_tree.h"
 #include "app/views/name_field.h"
 #include "common/files/copy_origin.h"
+#include "common/files/times.h"
 #include "common/files/work_folders.h"
 #include "common/look/at_work.h"
 #include "common/look/message_box.h"
@@ -364,6 +365,31 @@ TEST_F(Transfers, CutEntriesMoveOnceWhenPasted) {
     EXPECT_FALSE(has("readme"));
     EXPECT_FALSE(tab().entries->marks[entry("docs/readme")] & MarkCut);
     EXPECT_FALSE(window.commands().action(Cmd::PasteFiles)->isEnabled());
+}
+
+// Services that pack albums on the fly date all their pictures 1980, and cameras count from one.
+TEST_F(Transfers, AnotherPictureOfTheSameNameAndTimeIsNoNewerOne) {
+    const auto album = [&](const std::string& name, const std::string& text) {
+        std::error_code trouble;
+        EXPECT_TRUE(SetFileTimes(write("in/readme", text), FromDosTime(FirstDosTime), NoTime, trouble));
+        return make(name, ArchiveTypeCode::Zip);
+    };
+    WriteProfileInt({"Zip32", "SetExtraTime"}, 0);  // the plain time alone
+    const std::string his = album("his.zip", "his"), hers = album("hers.zip", "her picture");
+    DeleteProfileValue({"Zip32", "SetExtraTime"});
+    constexpr int onlyNewer = 1;
+    WriteProfileInt({"Option", "Update"}, onlyNewer);
+    window.openArchives({hers});
+    settle();
+    window.list().selectPaths({"readme"});
+    trigger(Cmd::CutEntries);
+    window.openArchives({his});
+    settle();
+    trigger(Cmd::PasteFiles);
+    EXPECT_EQ((*tab().entries)[entry("readme")].size, 3) << "his picture is nowhere else";
+    window.openArchives({hers});
+    settle();
+    EXPECT_TRUE(has("readme")) << "it has not arrived";
 }
 
 TEST_F(Transfers, WhatMacsKeepBesideAFileMovesWithIt) {

@@ -127,7 +127,7 @@ FileTime FromDosTime(uint32_t value) {
 uint32_t ToDosTime(FileTime time) {
     if (time == NoTime) return 0;
     const tm local = localTime(time);
-    if (local.tm_year < 80) return 1 << 21 | 1 << 16;
+    if (local.tm_year < 80) return FirstDosTime;
     if (local.tm_year > 207) return 127u << 25 | 12 << 21 | 31 << 16 | 23 << 11 | 59 << 5 | 29;
     return static_cast<uint32_t>(local.tm_year - 80) << 25 | (local.tm_mon + 1) << 21 | local.tm_mday << 16 |
            local.tm_hour << 11 | local.tm_min << 5 | local.tm_sec / 2;

@@ -27,6 +27,7 @@ uint64_t ToWindowsTime(FileTime time);
 
 // DOS date (upper half) and time (lower half): local, two-second steps, by the zone's rules of that day; date 0 is
 // NoTime.
+constexpr uint32_t FirstDosTime = 1 << 21 | 1 << 16;  // 1980-01-01 00:00, which all earlier times become
 FileTime FromDosTime(uint32_t dateAndTime);
 uint32_t ToDosTime(FileTime time);
 // Mends a time that was taken from local time to UTC by the zone's distance of today in place of that of its own day.

@@ -19,8 +19,9 @@ namespace {
 // changed in the second is then no longer taken for an older one.
 FileTime earliestTimeOf(const ArcEntry& entry) {
     constexpr FileTime hour = 3600 * int64_t{1'000'000'000};
-    const bool isFromSecond = entry.timeKind == TimeDos && entry.writeTime != NoTime &&
-                              ToDosTime(entry.writeTime - hour) == ToDosTime(entry.writeTime);
+    const uint32_t dosTime = ToDosTime(entry.writeTime);
+    const bool isFromSecond = entry.timeKind == TimeDos && entry.writeTime != NoTime && dosTime != FirstDosTime &&
+                              ToDosTime(entry.writeTime - hour) == dosTime;
     return isFromSecond ? entry.writeTime - hour : entry.writeTime;
 }
 
@@ -106,9 +107,10 @@ std::optional<uint32_t> crc32Of(const NewItem& coming, EngineRun& run) {
 
 // Encrypted containers and tag editors can leave a file its size and its time when they change it, and packages as
 // those of npm give the files of all versions one time. Where something has touched the file since the writing of the
-// archive began, its contents tell.
+// archive began, its contents tell. Entries of another archive have only just come to the disk, which tells nothing:
+// one of the same name and time may be another picture, as in albums from services that date all files 1980.
 bool wasChangedInPlace(const NewItem& coming, const ArcEntry& there, FileTime archiveBegun, EngineRun& run) {
-    const bool isTouched = coming.changeTime > archiveBegun;
+    const bool isTouched = coming.changeTime > archiveBegun && !run.has("-ol");
     // DOS times are too coarse to tell a file from its former version.
     const bool hasItsTime =
         isRounded(coming.writeTime, there.writeTime) ||

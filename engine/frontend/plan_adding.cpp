@@ -305,7 +305,11 @@ private:
             if (m_overwrite == Overwrite::Ask) return answer;
         }
         if (isByTime()) {
-            const bool replaces = IsNewerState(item, facts, m_archiveBegun, m_run) ||
+            // In a backup, a file that was touched since may be its entry's next state although the time has stayed.
+            // Where somebody puts albums together whose service has dated all pictures 1980, it is another picture.
+            const bool isUndated = m_wasAsked && ToDosTime(facts.writeTime) == FirstDosTime;
+            const FileTime touchedSince = isUndated ? item.changeTime : m_archiveBegun;
+            const bool replaces = IsNewerState(item, facts, touchedSince, m_run) ||
                                   (m_overwrite == Overwrite::Changed && WasPutBack(item, facts));
             return replaces ? ZelborYes : ZelborNo;
         }

@@ -164,6 +164,27 @@ TEST_F(AddingToCab, StoresNothingAgainWhereTheArchiveTakesItsNewestTime) {
     EXPECT_EQ(run('a', {{"readme.txt"}}, {"-stl"}), ArcNothingToDo);
 }
 
+// As services leave it that pack their exports on the fly.
+TEST_F(AddingToCab, AFileWithTheFirstTimeOfAllIsNotNewerThanItsEntry) {
+    std::error_code trouble;
+    EXPECT_TRUE(SetFileTimes(source / "readme.txt", FromDosTime(FirstDosTime), NoTime, trouble));
+    command.overwrite = Overwrite::Newer;
+    EXPECT_EQ(run('a', {{"readme.txt"}}), ArcDone) << failures();
+    EXPECT_EQ(run('a', {{"readme.txt"}}), ArcNothingToDo);
+}
+
+TEST_F(AddingToZip, WhoWasAskedAndWantsOnlyNewerOnesKeepsAnotherPictureOfTheFirstTimeOfAll) {
+    host.overwrite = [](void*, const ZelborItem*, const ZelborItem*, char*, size_t) -> int { return ZelborNewer; };
+    command.overwrite = Overwrite::Ask;
+    std::error_code trouble;
+    for (const auto& [picture, code] : {std::pair("his", ArcDone), {"her picture", ArcNothingToDo}}) {
+        put("a", picture);
+        EXPECT_TRUE(SetFileTimes(source / "a", FromDosTime(FirstDosTime), NoTime, trouble));
+        EXPECT_EQ(run('a', {{"a"}}), code) << failures();
+        EXPECT_TRUE(SetFileTimes(archive, FromUnixTime(1'000'000'000), NoTime, trouble));
+    }
+}
+
 TEST_F(AddingToZip, StoresWhatChangedAndKeptItsSizeAndTime) {
     constexpr FileTime hour = 3600 * int64_t{1'000'000'000};
     command.overwrite = Overwrite::Newer;
