@@ -104,10 +104,13 @@ public:
     }
 
 private:
-    // A share that is not mounted leaves an empty folder of the computer's own in its place.
+    // A share that is not mounted leaves an empty folder of the computer's own in its place. One that is mounted on
+    // demand comes only when somebody looks into that folder.
     bool lacksDisk(const fs::path& folder) const {
+        if (m_job.disk.empty()) return false;
         std::error_code ignored;
-        return !m_job.disk.empty() && IsBelow(fs::canonical(folder, ignored), m_job.disk) &&
+        const fs::directory_iterator look(folder, ignored);
+        return IsBelow(fs::canonical(folder, ignored), m_job.disk) &&
                VolumeOf(MountedVolumes(), m_job.disk).root != m_job.disk;
     }
 
@@ -119,7 +122,7 @@ private:
             return false;
         }
         const fs::path folder = FixedFolderOf(m_job.archivePath());
-        if (fs::is_directory(folder, ignored) && !lacksDisk(folder)) return true;
+        if (fs::is_directory(folder, ignored) && !RunOnWorker([&] { return lacksDisk(folder); })) return true;
         AppMessageBox(ToQString(folder / "") + "\n\n" + Tr(Str::DeviceNotReady), Box::Error, m_owner);
         return false;
     }

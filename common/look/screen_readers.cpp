@@ -117,10 +117,11 @@ private:
         for (const QObject* part : widget()->children()) {
             const auto* const pane = qobject_cast<const QTextEdit*>(part);
             const auto* const label = qobject_cast<const QLabel*>(part);
+            const bool isOfField = label && label->buddy() && label->buddy()->focusPolicy() & Qt::TabFocus;
             if (pane && pane->isReadOnly() && !(pane->focusPolicy() & Qt::TabFocus)) {
                 isQuestion = true;
                 texts << pane->toPlainText();
-            } else if (label && !label->buddy() && !label->text().isEmpty()) {
+            } else if (label && !isOfField && !label->text().isEmpty()) {
                 texts << label->text();
             }
         }

@@ -116,8 +116,11 @@ TEST_F(ScreenReaders, HearTheNameOfEveryField) {
 TEST_F(ScreenReaders, HearTheQuestionOfADialog) {
     QDialog dialog;
     auto* const column = new QVBoxLayout(&dialog);
-    column->addWidget(new TextPane("Replace 'a.txt'?"));
-    column->addWidget(new QLabel("70 bytes"));
+    auto* const question = new TextPane("Replace 'a.txt'?");
+    auto* const facts = new QLabel("70 bytes");
+    facts->setBuddy(question);
+    column->addWidget(question);
+    column->addWidget(facts);
     EXPECT_EQ(QAccessible::queryAccessibleInterface(&dialog)->text(QAccessible::Description).toStdString(),
               "Replace 'a.txt'?\n70 bytes");
     QDialog settings;

@@ -35,7 +35,7 @@ public:
                                  : newName ? QString("展開先には既に '%1' のファイルが存在します。").arg(name)
                                            : Tr(Str::CompressTargetExists, there.path);
         addQuestion(Numbered(IconLabel("dialog-question"), OverwriteControl::Icon),
-                    Numbered(new TextPane(question, 8), OverwriteControl::Question));
+                    m_question = Numbered(new TextPane(question, 8), OverwriteControl::Question));
         addFile("現在のファイル", name, there, OverwriteControl::ThereIcon, OverwriteControl::ThereFacts);
         // By the seconds that stand below: a disk keeps finer times than an archive of the same file.
         const bool isOlder = coming.writeTime != NoTime && there.writeTime != NoTime &&
@@ -57,7 +57,9 @@ private:
         icon->setFixedSize(32, 32);
         file->addWidget(new QLabel(heading), 0, 0, 1, 2);
         file->addWidget(icon, 1, 0, Qt::AlignTop);
-        file->addWidget(Numbered(new QLabel(ToQString(describe(item))), textNumber), 1, 1);
+        auto* facts = Numbered(new QLabel(ToQString(describe(item))), textNumber);
+        facts->setBuddy(m_question);  // with which screen readers read it, and then not once more by itself
+        file->addWidget(facts, 1, 1);
         file->setColumnStretch(1, 1);
         column->addLayout(file);
     }
@@ -97,6 +99,7 @@ private:
 
     std::string m_path;
     std::string* m_newName;
+    TextPane* m_question;
 };
 
 }  // namespace

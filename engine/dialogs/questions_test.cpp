@@ -127,6 +127,8 @@ TEST(EngineDialogs, OnlyAnOlderFileIsCalledOld) {
             };
             EXPECT_EQ(says("古い次のファイル"), coming.isOlder);
             EXPECT_EQ(says("新しい次のファイル"), !coming.isOlder);
+            for (const QLabel* label : labels)
+                EXPECT_TRUE(label->buddy() || !label->text().contains('\n')) << "readers say the facts twice";
             dialog->close();
         });
         AskOverwrite(nullptr, there, {"a.txt", 1, coming.time}, nullptr);

@@ -259,6 +259,24 @@ int Alphabet::rarity(std::string_view name, int most) const {
     return sum;
 }
 
+// Whether the letters beyond ASCII stand in words. The signs of a Japanese text do not: in a European page "1）LHA.EXE"
+// reads as "1üjLHA.EXE", and "DOS/V､PC" as "DOS/VñPC".
+bool standInWords(std::u16string_view text) {
+    const auto isAscii = [](char16_t letter) { return letter < 0x80; };
+    for (size_t at = 0, end = 0; at < text.size(); at = end + 1) {
+        for (end = at; end < text.size() && u_isalnum(text[end]);) ++end;
+        const std::u16string_view word = text.substr(at, end - at);
+        if (std::ranges::all_of(word, isAscii)) continue;
+        for (size_t next = 1; next < word.size(); ++next) {
+            const char16_t one = word[next - 1], other = word[next];
+            const bool isBesideDigit = isAscii(one) != isAscii(other) && (u_isdigit(one) || u_isdigit(other));
+            const bool isBehindCapitals = next > 1 && u_isupper(word[next - 2]) && u_isupper(one) && u_islower(other);
+            if (isBesideDigit || isBehindCapitals || (u_islower(one) && u_isupper(other))) return false;
+        }
+    }
+    return true;
+}
+
 }  // namespace
 
 std::optional<int> LikelierEuropeanPage(std::string_view name) {
@@ -279,4 +297,12 @@ std::optional<int> LikelierEuropeanPage(std::string_view name) {
         most = rarity - 1;
     }
     return likeliest;
+}
+
+std::optional<std::string> EuropeanComment(std::string_view stored) {
+    constexpr size_t enough = 4096;  // bytes; each sign is looked up in the whole text
+    const std::optional<int> page = LikelierEuropeanPage(stored.substr(0, enough));
+    if (!page) return {};
+    std::string text = DecodeText(stored, *page);
+    return standInWords(Utf8ToUtf16(text)) ? std::optional(std::move(text)) : std::nullopt;
 }

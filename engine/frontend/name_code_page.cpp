@@ -368,8 +368,9 @@ std::string NameCoding::text(std::string_view name) const {
 
 std::string NameCoding::comment(std::string_view stored) const {
     const bool isAlone = m_page == japanese && !m_hasOther && !IsValidUtf8(stored);
-    const std::optional<int> european = isAlone ? LikelierEuropeanPage(stored) : std::nullopt;
-    return european ? DecodeText(stored, *european) : text(stored);
+    std::optional<std::string> known = isAlone ? EuropeanComment(stored) : std::nullopt;
+    if (!known) known = read(stored);
+    return known ? std::move(*known) : DecodeText(stored, m_page);
 }
 
 NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName& each) {

@@ -304,3 +304,9 @@ TEST(NameCoding, ReadsEachPartOfAPathInItsOwnCoding) {
         EXPECT_EQ(coding.text(stored), path);
     }
 }
+
+// Some programs cut comments to a number of bytes.
+TEST(NameCoding, ACommentWithoutAWholeLastLetterKeepsTheOthers) {
+    const std::string stored = EncodeText("98/5 転載自由", 932);
+    EXPECT_EQ(NameCoding().comment(stored.substr(0, stored.size() - 1)), "98/5 転載自\uFFFD");
+}

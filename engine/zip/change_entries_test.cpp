@@ -266,6 +266,8 @@ TEST_F(ZipChange, EditingAForeignCommentKeepsItsLetters) {
         {"Версия программы", russian},
         {"月刊ＤＯＳ／Ｖ 5月号\r\n転載自由 Ver1.0", japanese},
         {"ﾌﾘｰｿﾌﾄ Ver.2", japanese},
+        {"1）LHA.EXE\r\n2）PKUNZIP.EXE", japanese},
+        {"DOS/V､PC-98", japanese},
     };
     static std::string shown;
     host.comment = [](void*, const char* old, char* room, size_t size) -> int {
