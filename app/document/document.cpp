@@ -14,6 +14,7 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/settings/profile.h"
+#include "common/text/names.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -67,8 +68,8 @@ TabData* CKAVORODoc::findRenamed(const std::string& path) const {
 }
 
 bool CKAVORODoc::followExchanged() {
-    const auto isLent = [](const auto& tab) { return !tab->openedItems.empty(); };
-    if (m_operation || std::ranges::none_of(m_tabs, isLent)) return false;
+    const auto mayMatter = [](const auto& tab) { return !tab->openedItems.empty() || !IsComposed(tab->path); };
+    if (m_operation || std::ranges::none_of(m_tabs, mayMatter)) return false;
     std::set<std::string> paths;
     for (const auto& tab : m_tabs) {
         if (!tab->isFree() && !tab->isSite()) paths.insert(tab->path);
@@ -77,7 +78,11 @@ bool CKAVORODoc::followExchanged() {
     if (m_isLookingAtAll->exchange(true)) return false;
     const auto files = LookUpAtOnce([paths, isLooking = m_isLookingAtAll] {
         std::map<std::string, FileStamp> found;
-        for (const std::string& path : paths) found.emplace(path, fileStamp(path));
+        for (const std::string& path : paths) {
+            if (found.emplace(path, fileStamp(path)).first->second != FileStamp{}) continue;
+            const std::string composed = NfdToNfcName(path, true);
+            found.emplace(composed, fileStamp(composed));
+        }
         *isLooking = false;
         return found;
     });

@@ -31,8 +31,9 @@ public:
     // runs, which may work for it.
     TabData* findRenamed(const std::string& path) const;
     // Archives that have exchanged their names since they were read, as levels in another order, stay in their tabs
-    // when editors have something of them, which would else go into the wrong one. To be asked before a list is read
-    // again: that forgets where it came from. False: there are none.
+    // when editors have something of them, which would else go into the wrong one. So do those that came from a Mac and
+    // whose names a sync program has composed since: nobody sees a difference. To be asked before a list is read again:
+    // that forgets where it came from. False: there are none.
     bool followExchanged();
     size_t placeOf(const TabData& tab) const;
     TabData* findTab(const std::weak_ptr<TabData>& meant) const;  // null: it has been closed meanwhile

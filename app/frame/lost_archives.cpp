@@ -70,6 +70,8 @@ void check(CMainFrame& window, TabData& tab, const FileNow& file) {
         tab.access = file.access;
         ShowTitle(document, window);
         window.commands().update();
+    } else if (document.followExchanged()) {
+        CheckShownArchive(window);
     } else if (tab.stamp != file.stamp) {
         CloseLostArchives(window);
     }

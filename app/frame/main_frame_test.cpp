@@ -229,6 +229,26 @@ TEST_F(MainFrame, ArchivesThatHaveExchangedTheirNamesKeepTheirTabsAndEdits) {
     }
 }
 
+TEST_F(MainFrame, AnArchiveWhoseNameASyncProgramHasComposedStaysInItsTabAndGetsItsEdits) {
+    const std::string composed = folder / "\u30AC.zip";
+    for (const bool isEdited : {false, true}) {
+        SCOPED_TRACE(isEdited);
+        const std::string path = archiveToEdit("\u30AB\u3099.zip");
+        window.openArchives({path});
+        settle();
+        if (isEdited) std::ofstream(TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0)) << "saved late";
+        fs::rename(path, composed);
+        if (!isEdited) document.current().stamp = {};  // a command has just failed
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        activate(window);
+        EXPECT_EQ(user.said.size(), isEdited ? 1u : 0u);
+        EXPECT_EQ(document.current().path, composed);
+        EXPECT_EQ(entrySize(composed), isEdited ? 10 : 6);
+        EXPECT_TRUE(document.closeTab(document.current()));
+        fs::remove(composed);
+    }
+}
+
 // Another tab may show an archive of a network that is gone.
 TEST_F(MainFrame, ADiskThatDoesNotAnswerKeepsNobodyWaitingAtEachEdit) {
     window.openArchives({archiveToEdit("1.zip"), archive("2.zip")});
