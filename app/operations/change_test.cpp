@@ -8,8 +8,11 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QLineEdit>
+#include <QMimeData>
 #include <QTextEdit>
 #include <QTimer>
+#include <QUrl>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -444,6 +447,34 @@ TEST_F(Changes, ACutEntryThatWasRenamedIsNotPastedUnderItsOldNameBesideTheNewOne
     EXPECT_FALSE(PasteFromClipboard(document, nullptr));
     EXPECT_EQ(listed(tab), "docs|docs/sub|docs/sub/c|renamed|");
     QGuiApplication::clipboard()->clear();
+}
+
+// A generated password may be nowhere else.
+TEST_F(Changes, ThePasswordOfCopiedEntriesCanBePastedWhenItIsAskedFor) {
+    const std::string pack = "7z a -tzip -mem=AES256 -psecret ../a.zip readme >/dev/null";
+    ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && " + pack).c_str()), 0);
+    TabData& tab = open(folder / "a.zip");
+    QClipboard& clipboard = *QGuiApplication::clipboard();
+    const auto copy = [&] { return EntriesToClipboard(document, {tab.entries->find("readme")}, ClipboardUse::Copy); };
+    auto* const files = new QMimeData;
+    files->setUrls({QUrl::fromLocalFile("/etc/hostname")});
+    clipboard.setMimeData(files);
+    WhenDialogOpens([&](QWidget* question) {
+        EXPECT_FALSE(clipboard.mimeData()->hasUrls()) << "who pastes too early gets other files";
+        question->close();
+    });
+    EXPECT_FALSE(copy());
+    clipboard.setText("secret");
+    WhenDialogOpens([](QWidget* question) {
+        auto* const field = question->findChild<QLineEdit*>();
+        field->paste();
+        EXPECT_EQ(field->text(), "secret");
+        field->setText("secret");
+        Press(question, Button::Ok);
+    });
+    EXPECT_TRUE(copy());
+    EXPECT_TRUE(clipboard.mimeData()->hasUrls());
+    clipboard.clear();
 }
 
 TEST_F(Changes, AVanishedArchiveDoesNotBeginAnew) {

@@ -45,6 +45,13 @@ void offerNothing() {
     QGuiApplication::clipboard()->setMimeData(nothing);
 }
 
+// The password that the user will be asked for. Of a generated one that may be the only copy.
+bool mayHoldPasswordOf(const TabData& tab, const std::vector<uint32_t>& entries) {
+    if (SelectionEncryption(*tab.entries, entries) == EncryptState::None) return false;
+    const QMimeData* const data = QGuiApplication::clipboard()->mimeData();
+    return data && data->hasText() && !data->hasUrls();
+}
+
 bool isOnClipboard(const std::string& copy) {
     const std::vector<std::string> files = FilesOnClipboard().value_or(std::vector<std::string>());
     return std::ranges::any_of(files, [&](const std::string& file) { return IsWithin(copy, file); });
@@ -123,7 +130,7 @@ bool EntriesToClipboard(CKAVORODoc& document, const std::vector<uint32_t>& chose
         return false;
     }
     // What a site's connection cuts short leaves the clipboard alone. Wayland takes one content for each key.
-    if (!tab.isSite() && !IsWayland()) offerNothing();
+    if (!tab.isSite() && !IsWayland() && !mayHoldPasswordOf(tab, entries)) offerNothing();
     folder->files = ExtractForTransfer(tab, entries, folder->path, running);
     // Whoever pastes later would take a part for all that he has copied.
     const bool isDiskFull = running.result.diskFull;
