@@ -15,6 +15,7 @@
 #include "app/core/volumes.h"
 #include "app/document/document.h"
 #include "app/document/tab_work.h"
+#include "app/document/work_archives.h"
 #include "app/operations/copy_list.h"
 #include "common/files/copy_origin.h"
 #include "common/files/folders.h"
@@ -199,6 +200,14 @@ void goOnWith(CKAVORODoc& document, LeftCopies& left) {
 }
 
 }  // namespace
+
+void LeaveUnasked(CKAVORODoc& document) {
+    if (document.operation()) return;
+    for (const std::shared_ptr<TabData>& tab : document.tabs()) {
+        // Nobody will open an archive in a work folder again. Edits from inside another one reach it only through that.
+        if (!HasNoOwnPlace(tab->path) && InnerTabs(document, *tab).empty()) document.leaveCopies(*tab);
+    }
+}
 
 void LeaveToLaterRun(CKAVORODoc& document) {
     const std::vector<std::shared_ptr<TabData>> all = document.closedCopies().takeAll();

@@ -11,6 +11,9 @@ class CKAVORODoc;
 // An editor may go on with a copy when the last window has closed. What it saves then is offered by a later run of the
 // same build, when that opens the archive.
 
+// The program ends and nobody can be asked: the open archives leave their copies as if they had been closed, and ask
+// about the edits when they are opened again.
+void LeaveUnasked(CKAVORODoc& document);
 // The last window has closed: each work folder gets a list of the copies there.
 void LeaveToLaterRun(CKAVORODoc& document);
 // Takes over what earlier runs have left of the archive. What does not go into it any more stays and is rescued. False:

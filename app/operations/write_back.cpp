@@ -242,7 +242,7 @@ int askAbout(const CKAVORODoc& document, const TabData& tab, OpenedItem& item, W
     const bool wasOlderFirst = isForOlder(tab, item, when);
     if (const auto answer = askAboutOlderFirst(document, tab, item, when, operation)) return *answer;
     if (isTakenOut(tab, item)) {  // he would say No to updating the archive, and lose his work
-        const QString question = WhyLost(item) + "\n\n" + ElsewhereQuestion;
+        const QString question = WhyLost(item) + "\n\n" + ElsewhereQuestion + "\n" + ArchiveLine(document, tab);
         return OfferToSaveElsewhere(question, {&item}, when) ? Button::Ignore : Button::Cancel;
     }
     const int answer = AskAboutEdits(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), {&item}, afterNo(when),
@@ -272,6 +272,9 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
             known = askAboutOlderFirst(document, tab, *item, when, operation).value_or(*known);
         const int answer = known ? *known : askAbout(document, tab, *item, when, operation);
         if (answer == Button::No) {
+            // A No for all is none to another place for what was taken out. Closing the archive asks about that.
+            if (answerForAll && when == WriteBackWhen::Returning && item->older.empty() && isTakenOut(tab, *item))
+                continue;
             if (when != WriteBackWhen::SavingAs) GiveUpEdit(*item);  // else the new archive may get it
         } else if (answer == Button::Ignore) {
             // It stays edited, as what this archive could not take.

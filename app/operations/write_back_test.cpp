@@ -569,25 +569,32 @@ TEST_F(WriteBack, WhatTheUserDidNotWantInTheArchiveIsOfferedElsewhereWhenItClose
     EXPECT_TRUE(user.said[1].contains("別のフォルダに保存しますか")) << user.said[1].toStdString();
 }
 
-// He has put it on his desktop, perhaps, and his editor still shows the copy from the archive.
+// He has put it on his desktop, perhaps, and his editor still shows the copy from the archive. Of more than five edits
+// there is one question for all.
 TEST_F(WriteBack, ATextThatWasTakenOutOfTheArchiveIsNotLostWithANoToItsPlaceThere) {
-    const std::string archive = makeZip({{"doc", "text"}, {"photo", ""}});
-    ASSERT_TRUE(document.openArchive(archive));
-    TabData& tab = document.current();
-    const std::string copy = OpenedCopies(document, {tab.entries->find("doc")}).at(0);
-    {
-        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-        ASSERT_TRUE(DeleteEntries(document, nullptr, tab, {{.path = "doc"}}));
+    for (const std::vector<uint32_t>& edited : {std::vector<uint32_t>{0}, {0, 1, 2, 3, 4, 5}}) {
+        SCOPED_TRACE(edited.size());
+        const std::string archive =
+            makeZip({{"doc", "text"}, {"a", ""}, {"b", ""}, {"c", ""}, {"d", ""}, {"e", ""}, {"photo", ""}});
+        ASSERT_TRUE(document.openArchive(archive));
+        TabData& tab = document.current();
+        const std::vector<std::string> copies = OpenedCopies(document, edited);
+        {
+            const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+            ASSERT_TRUE(DeleteEntries(document, nullptr, tab, {{.path = "doc"}}));
+        }
+        std::ofstream(copies.at(0)) << "second edition";
+        EXPECT_EQ(EditsLackingIn(document, archive), LackingEdits::None) << "nobody misses it there";
+        for (const std::string& copy : copies) std::ofstream(copy) << "second edition";
+        const ScriptedUser user({{Button::No}, {Button::No}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+        EXPECT_FALSE(AwaitsWriteBack(document, tab));
+        EXPECT_TRUE(document.closeTab(tab));
+        ASSERT_EQ(user.said.size(), 2u);
+        EXPECT_EQ(user.said[0].contains("別のフォルダに保存しますか"), copies.size() == 1);
+        EXPECT_TRUE(user.said[1].contains("'doc'") && user.said[1].contains("失われます"));
+        EXPECT_TRUE(user.said[1].contains("書庫: a.zip")) << "others hold such entries, too";
     }
-    std::ofstream(copy) << "second edition";
-    EXPECT_EQ(EditsLackingIn(document, archive), LackingEdits::None) << "nobody misses it there";
-    const ScriptedUser user({{Button::No}, {Button::No}});
-    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
-    EXPECT_FALSE(AwaitsWriteBack(document, tab));
-    EXPECT_TRUE(document.closeTab(tab));
-    ASSERT_EQ(user.said.size(), 2u);
-    EXPECT_TRUE(user.said[0].contains("別のフォルダに保存しますか")) << user.said[0].toStdString();
-    EXPECT_TRUE(user.said[1].contains("失われます")) << user.said[1].toStdString();
 }
 
 // As when a student hands in a new version while the teacher's comments on the old one are still put off.

@@ -328,9 +328,13 @@ int Program::runWindow(const StartWishes& wishes) {
         Qt::QueuedConnection);
     const int exitCode = QApplication::exec();
     m_channel.reset();  // its requests are answered by the window
+    if (m_signalled && window.isVisible()) {
+        LeaveUnasked(window.document());
+        LeaveToLaterRun(window.document());
+    }
     if (m_untold && !m_signalled) m_untold();
     if (!m_signalled) sessionEnd.tellOfUpload();
-    if (!m_signalled) tellSavedSince(window.document().closedCopies().savedSince());
+    if (!m_signalled && !sessionEnd.isDecided()) tellSavedSince(window.document().closedCopies().savedSince());
     return isArchiveMissing ? 1 : exitCode;
 }
 

@@ -12,6 +12,7 @@
 #include "app/document/work_archives.h"
 #include "app/frame/bring_to_front.h"
 #include "app/frame/main_frame.h"
+#include "app/operations/later_runs.h"
 #include "common/files/clean_work_folders.h"
 #include "common/look/at_work.h"
 #include "common/look/controls.h"
@@ -83,10 +84,23 @@ SessionEnd::SessionEnd(CMainFrame& window, bool isWaitedFor) : m_window(window),
     const auto answer = [this](QSessionManager& session) {
         if (!m_isWaitedFor && letsOthersGoFirst(session)) return;
         if (isHeldByOthers(session) || !session.allowsInteraction()) return;
-        if (mayStayUntilDecided(m_window)) return session.release();
+        if (mayStayUntilDecided(m_window)) {
+            qApp->installEventFilter(this);
+            return session.release();
+        }
         close(session);
     };
     connect(qApp, &QGuiApplication::commitDataRequest, this, answer, Qt::DirectConnection);
+}
+
+// An editor that was asked last has perhaps saved its text only now. The session waits for no answer any more, and
+// would end the program in the middle of a question.
+bool SessionEnd::eventFilter(QObject* watched, QEvent* event) {
+    if (watched == qApp && event->type() == QEvent::Quit && m_window.isVisible()) {
+        m_isDecided = true;
+        LeaveUnasked(m_window.document());
+    }
+    return false;
 }
 
 // While the user is still asked by an earlier close, Qt says yes to a second one. Qt passes a refusal on when this

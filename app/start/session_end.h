@@ -20,12 +20,16 @@ public:
     SessionEnd(CMainFrame& window, bool isWaitedFor);
     // After the window has closed: why the logout did not go on, when Plasma has something to upload.
     void tellOfUpload() const;
+    // Whether the session ends without waiting for anybody. What is said now would not be read.
+    bool isDecided() const { return m_isDecided; }
+
+    bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
     void close(QSessionManager& session);
 
     CMainFrame& m_window;
     const bool m_isWaitedFor;
-    bool m_isUploadDue = false;
+    bool m_isUploadDue = false, m_isDecided = false;
     std::map<std::string, FileStamp> m_fetched;  // by Plasma: as they were when they were opened
 };

@@ -12,6 +12,7 @@
 #include <QThread>
 #include <QTimer>
 #include <atomic>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -21,7 +22,9 @@
 
 #include "app/core/scripted_user.h"
 #include "app/frame/main_frame.h"
+#include "app/operations/moved_copies.h"
 #include "app/operations/open_entry.h"
+#include "app/operations/release_tab.h"
 #include "app/operations/write_back.h"
 #include "app/start/program.h"
 #include "app/views/entry_view.h"
@@ -168,6 +171,37 @@ TEST_F(SessionEnds, WhereTheUserIsAskedLastAWindowWithoutQuestionsStaysUntilThen
         EXPECT_EQ(show("sample.zip", act), 0);
         EXPECT_EQ(user.said.size(), 1u);
         EXPECT_EQ(toldSession, (std::vector<std::string>{"release", "release"}));
+    }
+}
+
+// An editor that was asked last may save its text only then, and the session waits for no answer of the window.
+TEST_F(SessionEnds, WhatIsSavedAfterTheUserHasDecidedIsOfferedWhenTheArchiveIsOpenedAgain) {
+    setenv("XDG_CURRENT_DESKTOP", "MATE", 1);
+    const fs::path archive = fs::absolute("sample.zip");
+    for (const bool isSignalled : {false, true}) {
+        SCOPED_TRACE(isSignalled);
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        const std::string text = isSignalled ? "edited again" : "edited";
+        const auto leave = [&](CMainFrame& window, uint32_t entry) {
+            const std::string opened = open(window, entry);
+            logOut();
+            std::ofstream(opened) << text;
+            if (isSignalled) {
+                raise(SIGTERM);
+                return;
+            }
+            QEvent end(QEvent::Quit);
+            QCoreApplication::sendEvent(qApp, &end);
+            EXPECT_FALSE(window.isVisible());
+        };
+        EXPECT_EQ(show(archive, leave), isSignalled ? 1 : 0);
+        EXPECT_EQ(user.said.size(), 0u);
+        CKAVORODoc next{AskBeforeRelease};
+        ASSERT_TRUE(next.openArchive(archive));
+        FetchClosedCopies(next, archive, [] {});
+        EXPECT_TRUE(next.mayClose());
+        EXPECT_EQ(user.said.size(), 1u);
+        EXPECT_EQ(std::system(("unzip -p '" + archive.string() + "' | grep -qx '" + text + "'").c_str()), 0);
     }
 }
 
