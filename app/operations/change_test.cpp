@@ -956,7 +956,7 @@ TEST_F(Changes, AnArchiveIsReadableAgainWithoutItsSecretFilesAlsoWhenItGotANewFo
     ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && (" + make + ") > /dev/null").c_str()), 0);
     ArcPasswords().RememberArcPassword(folder / "mixed.zip", "pass");
     TabData& tab = open(folder / "mixed.zip");
-    const ScriptedUser user({{Button::Yes}});
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     EXPECT_TRUE(CreateNewItem(document, tab, true, "new"));
     EXPECT_GT(GetArc().IsEncrypted(tab), 0);
     EXPECT_TRUE(DeleteEntries(document, nullptr, tab, names(tab, {"docs/a.txt"})));
