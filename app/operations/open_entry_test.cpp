@@ -303,6 +303,41 @@ TEST_F(Opening, OfAFolderThatTheFullDiskHasCutShortNothingIsPasted) {
     EXPECT_EQ(std::system(("umount " + disk).c_str()), 0);
 }
 
+// Who looks at one picture after the other would fill his disk, and find it full when the program has ended.
+TEST_F(Opening, WhereADiskHasLittleRoomOnlyCopiesStayThatSomebodyNeeds) {
+    const std::string make = "cd '" + folder.string() +
+                             "' && for n in 1 2 3 4 5 6 7; do head -c 150k /dev/urandom > $n.jpg; done"
+                             " && zip -q0 pictures.zip ?.jpg";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "pictures.zip"));
+    std::error_code trouble;
+    NewLaidFolder(document.current(), trouble);
+    const fs::path disk = document.current().workFolder;
+    if (std::system(("mount -t tmpfs -o size=1m,mode=700 none '" + disk.string() + "'").c_str()) != 0)
+        GTEST_SKIP() << "only root can mount a disk";
+    const auto open = [&](const char* name) {
+        // The programs that got the others have started long ago.
+        for (const fs::directory_entry& one : fs::directory_iterator(disk)) {
+            if (LaidFolder::isRecord(one))
+                fs::last_write_time(one, fs::file_time_type::clock::now() - std::chrono::hours(1));
+        }
+        const auto copies = TakeOutForOpening(document, nullptr, {find(name)}, OpenFor::Showing);
+        return copies.empty() ? std::string() : copies[0];
+    };
+    const std::string edited = open("1.jpg"), shown = open("2.jpg"), unused = open("3.jpg");
+    std::ofstream(edited) << "turned";
+    ASSERT_TRUE(StartProgram({"tail", "-f", "--pid=" + std::to_string(getpid()), shown}, {}, trouble));
+    ASSERT_TRUE(WaitFor([&] { return !ProgramsUsing(fs::path(shown).parent_path()).empty(); }));
+    for (const char* name : {"4.jpg", "5.jpg", "6.jpg", "7.jpg"})
+        EXPECT_EQ(contents(open(name)), contents(folder / name));
+    EXPECT_EQ(contents(edited), "turned");
+    EXPECT_TRUE(IsThere(shown));
+    EXPECT_FALSE(IsThere(unused));
+    std::ofstream(unused) << "saved by an editor that had read it";
+    EXPECT_EQ(EditedItems(document.current().openedItems).size(), 2u);
+    EXPECT_EQ(std::system(("umount -l '" + disk.string() + "'").c_str()), 0);
+}
+
 TEST_F(Opening, WhatSomebodyHasSavedAmongTheFilesOfADragOutlastsIt) {
     for (const bool isEdited : {false, true}) {
         std::error_code trouble;

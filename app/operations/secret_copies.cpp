@@ -1,7 +1,6 @@
 #include "app/operations/secret_copies.h"
 
 #include <algorithm>
-#include <set>
 #include <thread>
 #include <vector>
 
@@ -17,14 +16,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-
-// Between two small files a slow stick may take long.
-constexpr std::chrono::milliseconds copyingShowsWithin(1000);
-
-struct Needed {
-    std::vector<fs::path> folders;
-    std::set<std::string> users;
-};
 
 // Thunderbird reads the attachments of a letter only when that is sent or saved, and has none of them open until then.
 bool isLetterOpen() {
@@ -74,13 +65,21 @@ bool holdsSeveralFiles(const fs::path& folder) {
     return false;
 }
 
-// Removes the copies that nobody needs and gives the others. What holds work is not among them: it is rescued first.
-// A file manager may still copy what was dragged: that shows within `wait`.
-Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& clipboard,
-                    std::chrono::milliseconds wait) {
-    Needed needed;
+void remove(const LaidFolder& laid) {
+    if (laid.isSecret())
+        laid.removeUnused();
+    else
+        laid.removeUnusedFiles();
+}
+
+}  // namespace
+
+NeededCopies RemoveUnusedCopies(const std::vector<fs::path>& folders,
+                                const std::optional<std::vector<std::string>>& clipboard,
+                                std::chrono::milliseconds wait) {
+    NeededCopies needed;
     std::vector<fs::path> quiet;
-    for (const fs::path& folder : SecretFolders(runs)) {
+    for (const fs::path& folder : folders) {
         const LaidFolder laid(folder);
         if (!laid.work().empty()) continue;
         if (!HasDisplay() && laid.isLent()) continue;  // it may be on the clipboard or belong to a letter
@@ -95,13 +94,13 @@ Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& cl
         } else if (laid.isLent() && holdsSeveralFiles(folder)) {
             quiet.push_back(folder);
         } else {
-            laid.removeUnused();  // the last of them may just have saved a file and ended
+            remove(laid);  // the last of them may just have saved a file and ended
         }
     }
     const std::set<fs::path> read = FoldersBeingRead(quiet, wait);
     for (const fs::path& folder : quiet) {
         if (!read.contains(folder)) {
-            LaidFolder(folder).removeUnused();
+            remove(LaidFolder(folder));
             continue;
         }
         needed.folders.push_back(folder);
@@ -110,15 +109,13 @@ Needed removeUnused(Runs runs, const std::optional<std::vector<std::string>>& cl
     return needed;
 }
 
-}  // namespace
-
 void RemoveSecretCopies(QWidget* owner) {
     if (!OtherInstances().empty() || SecretFolders(Runs::DeadAndOwn).empty()) return;
     // Large copies take a while. Some desktops end a window that gives no sign of life when it is closed, and the
     // copies would stay. Nothing new may begin in it.
     if (owner) owner->setEnabled(false);
-    const Needed needed = RunOnWorker(
-        [clipboard = FilesOnClipboard()] { return removeUnused(Runs::DeadAndOwn, clipboard, copyingShowsWithin); });
+    const NeededCopies needed = RunOnWorker(
+        [clipboard = FilesOnClipboard()] { return RemoveUnusedCopies(SecretFolders(Runs::DeadAndOwn), clipboard); });
     if (owner) owner->setEnabled(true);
     if (needed.folders.empty()) return;
     QString names;
@@ -142,7 +139,7 @@ void RemoveSecretCopies(Runs runs, const std::optional<std::vector<std::string>>
     if (!OtherInstances().empty()) return;
     const auto end = steady_clock::now() + patience;
     // With patience the session ends, and its file manager, too.
-    const auto wait = patience.count() > 0 ? std::chrono::milliseconds() : copyingShowsWithin;
-    while (!removeUnused(runs, clipboard, wait).folders.empty() && steady_clock::now() < end)
+    const auto wait = patience.count() > 0 ? std::chrono::milliseconds() : CopyingShowsWithin;
+    while (!RemoveUnusedCopies(SecretFolders(runs), clipboard, wait).folders.empty() && steady_clock::now() < end)
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
 }

@@ -20,6 +20,7 @@
 #include "app/operations/journals.h"
 #include "app/operations/note_copies.h"
 #include "app/operations/site_copies.h"
+#include "app/operations/spare_copies.h"
 #include "common/archives/meant_entry.h"
 #include "common/archives/volumes.h"
 #include "common/files/copy_origin.h"
@@ -321,6 +322,9 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t
     for (size_t i = 0; i < wanted.size(); ++i) {
         if (copies[i].empty()) missing.push_back(wanted[i]);
     }
+    uint64_t size = 0;
+    for (const uint32_t entry : missing) size += std::max<int64_t>((*tab.entries)[entry].size, 0);
+    MakeRoomForCopies(document, copies, size);
     copies.resize(entries.size());
     std::map<uint32_t, std::string> places;
     for (const std::vector<uint32_t>& part : withoutNamesakes(*tab.entries, WithJournals(tab, missing))) {

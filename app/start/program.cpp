@@ -377,6 +377,7 @@ void Program::end() {
         // viewer that still shows an entry goes a moment later. Ctrl+C ends no session, and somebody waits for it.
         RemoveSecretCopies(Runs::DeadAndOwn, clipboard, std::chrono::seconds(isSignalled && !interruptedAt ? 2 : 0));
         if (isSignalled) return;
+        if (m_hasDisplay) RemoveUnusedCopies(CrowdingFolders(Runs::DeadAndOwn), clipboard);
         RemoveOwnWorkFolders();
         // What killed requests left, also where no window opens.
         CleanTempWorkFolders({.unsaved = Unsaved::Stays, .clipboard = clipboard, .stop = &m_stopsCleaning});

@@ -80,6 +80,30 @@ bool removeFolder(const fs::path& folder, const Cleaning& cleaning) {
     return mayStop ? RemoveFolderTree(folder, ignored, *cleaning.stop) : RemoveFolderTree(folder, ignored);
 }
 
+std::vector<fs::path> laidFoldersOf(Runs runs) {
+    std::vector<fs::path> all;
+    for (const fs::path& run : RunsIn(WorkPlace())) {
+        Descriptor lock;
+        if (!IsRunOver(run, lock) && (runs == Runs::Dead || !IsOwnRun(run))) continue;
+        for (const fs::path& folder : FoldersIn(run)) {
+            if (!HoldsLaidFolders(folder)) continue;
+            // What this program has taken over from an earlier run ends with it, too.
+            if (runs == Runs::Dead ? IsAdopted(folder) : IsAdoptedByOthers(folder)) continue;
+            std::ranges::copy(FoldersIn(folder), std::back_inserter(all));
+        }
+    }
+    return all;
+}
+
+uint64_t sizeOfFiles(const fs::path& folder) {
+    uint64_t size = 0;
+    std::error_code reason, ignored;
+    for (fs::recursive_directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
+        if (at->symlink_status(ignored).type() == fs::file_type::regular) size += at->file_size(ignored);
+    }
+    return size;
+}
+
 }  // namespace
 
 std::vector<fs::path> CleanTempWorkFolders(const Cleaning& cleaning) {
@@ -146,17 +170,23 @@ void MakeCopiesSecret(const fs::path& archive) {
 }
 
 std::vector<fs::path> SecretFolders(Runs runs) {
-    std::vector<fs::path> secret;
-    for (const fs::path& run : RunsIn(WorkPlace())) {
-        Descriptor lock;
-        if (!IsRunOver(run, lock) && (runs == Runs::Dead || !IsOwnRun(run))) continue;
-        for (const fs::path& folder : FoldersIn(run)) {
-            if (!HoldsLaidFolders(folder)) continue;
-            // What this program has taken over from an earlier run ends with it, too.
-            if (runs == Runs::Dead ? IsAdopted(folder) : IsAdoptedByOthers(folder)) continue;
-            std::ranges::copy_if(FoldersIn(folder), std::back_inserter(secret),
-                                 [](const fs::path& one) { return LaidFolder(one).isSecret(); });
-        }
-    }
+    std::vector<fs::path> secret = laidFoldersOf(runs);
+    std::erase_if(secret, [](const fs::path& one) { return !LaidFolder(one).isSecret(); });
     return secret;
+}
+
+std::vector<fs::path> CrowdingFolders(Runs runs, uint64_t more) {
+    constexpr uint64_t part = 8;  // of a disk that must be free, and of what is free for these copies
+    constexpr FileTime longestStart = 60 * 1'000'000'000LL;
+    std::error_code trouble;
+    std::vector<fs::path> folders = laidFoldersOf(runs);
+    const fs::space_info disk = folders.empty() ? fs::space_info{} : fs::space(folders.back(), trouble);
+    if (trouble || disk.available >= disk.capacity / part + more) return {};
+    for (const fs::path& folder : folders) more += sizeOfFiles(folder);
+    if (more <= disk.available / part) return {};
+    std::erase_if(folders, [](const fs::path& one) {
+        const FileTime lent = LaidFolder(one).lentAt();
+        return lent == NoTime || Now() - lent < longestStart;
+    });
+    return folders;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <set>
@@ -35,3 +36,7 @@ void MakeCopiesSecret(const std::filesystem::path& archive);
 // LaidFolders with files from encrypted archives that runs have left which are gone, and this one's.
 enum class Runs { Dead, DeadAndOwn };
 std::vector<std::filesystem::path> SecretFolders(Runs runs);
+
+// All their LaidFolders, where these take much of the little room that a disk has left, or would with `more` bytes.
+// Those from which a program has just got something are not among them: it may still be starting.
+std::vector<std::filesystem::path> CrowdingFolders(Runs runs, uint64_t more = 0);

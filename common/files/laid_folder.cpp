@@ -278,6 +278,11 @@ bool LaidFolder::isLent() const {
     return isMarked(record(), Lent);
 }
 
+FileTime LaidFolder::lentAt() const {
+    struct stat status {};
+    return lstat(record().c_str(), &status) == 0 ? WriteTimeOf(status) : NoTime;
+}
+
 void LaidFolder::makeSecret() const {
     if (!path.empty()) setMark(record(), Secret);
 }
@@ -288,6 +293,12 @@ bool LaidFolder::isSecret() const {
 
 void LaidFolder::removeUnused() const {
     if (work().empty()) remove();
+}
+
+void LaidFolder::removeUnusedFiles() const {
+    if (!work().empty()) return;
+    removePreviews();
+    forEachFile(path, [](const std::string& file, const struct stat&) { unlink(file.c_str()); });
 }
 
 void LaidFolder::removePreviews() const {

@@ -79,6 +79,7 @@ public:
     // Another program has got something of it, and may use and save it at any time.
     void lend() const;
     bool isLent() const;
+    FileTime lentAt() const;  // when that was done last, or something noted; NoTime for a folder without a record
     void makeSecret() const;  // its archive has got a password meanwhile
     bool isSecret() const;
 
@@ -86,6 +87,8 @@ public:
     void removePreviews() const;
     void remove() const;        // with its record and, if it is secret, with its previews
     void removeUnused() const;  // the same, unless somebody's work lies there
+    // The files alone, unless somebody's work lies there. An editor that has read one can still save it.
+    void removeUnusedFiles() const;
     static bool isRecord(const std::filesystem::path& file);
 
     const std::filesystem::path path;

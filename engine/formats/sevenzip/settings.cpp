@@ -5,6 +5,7 @@
 
 #include "common/files/disk_names.h"
 #include "common/process/parallel.h"
+#include "engine/codecs/coder_parts.h"
 
 namespace sz {
 
@@ -41,7 +42,27 @@ void addFurtherSwitches(const EngineRun& run, WriteSettings& settings) {
     }
 }
 
+// "-md=64m", or "-m0=PPMd", which has none.
+bool isDictionaryTyped(const EngineRun& run) {
+    return std::ranges::any_of(run.command.switches, [](std::string_view word) {
+        return word.starts_with("-md") ||
+               (word.starts_with("-m") && word.size() > 2 && word[2] >= '0' && word[2] <= '9');
+    });
+}
+
 }  // namespace
+
+LzmaSize fittingLzma(uint32_t level, uint32_t threads, uint64_t memory) {
+    if (level < 5) return {threads, {}};
+    const uint32_t usual = level >= 9 ? 26 : level >= 7 ? 25 : 24;  // newer engines take twice as much
+    constexpr uint64_t timesDictionary = 12;                        // what an encoder takes
+    const auto encoderWith = [](uint32_t dictionary) { return timesDictionary << dictionary; };
+    const uint64_t encoders = std::max<uint64_t>(memory / encoderWith(usual), 1);  // each has two threads
+    uint32_t dictionary = usual + 1;
+    while (dictionary > 20 && encoderWith(dictionary) > memory) --dictionary;
+    return {static_cast<uint32_t>(std::min<uint64_t>(threads, 2 * encoders)),
+            dictionary > usual ? std::nullopt : std::optional(dictionary)};
+}
 
 Result WriteSettings::apply(Settings& settings) const {
     std::vector<const wchar_t*> texts;
@@ -69,7 +90,12 @@ WriteSettings sevenZipSettings(const EngineRun& run, bool encryptNames, bool cre
     settings.add("hc", !run.has("-mhc=off"));
     settings.add("he", encryptNames);
     settings.add("tc", createTimes);
-    settings.add("mt", threadsOf(run));
+    // Where memory runs out the system ends the program, or another one, without a word.
+    const bool isLzma = method.find("LZMA") != method.npos && !isDictionaryTyped(run);
+    const uint32_t threads = threadsOf(run);
+    const LzmaSize size = isLzma ? fittingLzma(level, threads, 2 * EncoderMemory()) : LzmaSize{threads, {}};
+    settings.add("mt", size.threads);
+    if (size.dictionary) settings.add("d", *size.dictionary);
     if (level > 0) addFurtherSwitches(run, settings);
     return settings;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -24,6 +26,14 @@ private:
     std::vector<std::wstring> m_names;
     std::vector<OwnValue> m_values;
 };
+
+// How LZMA gets along with so much memory: fewer threads first, since a smaller dictionary packs less well. Nothing
+// where the level takes no larger one by itself.
+struct LzmaSize {
+    uint32_t threads;
+    std::optional<uint32_t> dictionary;  // its binary logarithm
+};
+LzmaSize fittingLzma(uint32_t level, uint32_t threads, uint64_t memory);
 
 WriteSettings sevenZipSettings(const EngineRun& run, bool encryptNames, bool createTimes);
 WriteSettings zipSettings(const EngineRun& run, bool encrypt);

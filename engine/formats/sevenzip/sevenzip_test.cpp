@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -21,6 +22,7 @@
 #include "engine/bridge/library.h"
 #include "engine/bridge/values.h"
 #include "engine/codecs/file_part.h"
+#include "engine/formats/sevenzip/settings.h"
 #include "engine/formats/sevenzip/streams.h"
 #include "engine/frontend/new_archive_file.h"
 #include "engine/frontend/run.h"
@@ -202,6 +204,35 @@ TEST_F(SevenZip, ArePackedAndExtractedWhereNoMoreThreadsCanBeMade) {
     EXPECT_EQ(create(), ArcDone) << failures();
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "docs/a.txt"), std::string(100'000, 'a'));
+}
+
+// The highest level takes more than a gigabyte, and the system ended the program.
+TEST_F(SevenZip, PacksWithinTheMemoryOfASmallMachine) {
+    constexpr uint64_t mebibyte = 1 << 20;
+    const struct {
+        uint32_t level, threads;
+        uint64_t memory;
+        uint32_t fitting;
+        std::optional<uint32_t> dictionary;
+    } cases[] = {{9, 2, 512, 2, 25}, {7, 2, 512, 2, 25},  {5, 2, 512, 2, {}},     {5, 4, 256, 2, 24},
+                 {1, 8, 16, 8, {}},  {9, 8, 2048, 4, {}}, {9, 16, 12288, 16, {}}, {9, 1, 1024, 1, 26}};
+    for (const auto& one : cases) {
+        const sz::LzmaSize size = sz::fittingLzma(one.level, one.threads, one.memory * mebibyte);
+        EXPECT_EQ(size.threads, one.fitting) << &one - cases;
+        EXPECT_EQ(size.dictionary, one.dictionary) << &one - cases;
+    }
+    put("scan.tif", "");
+    fs::resize_file(source / "scan.tif", 130 * mebibyte);
+    rlimit old{};
+    getrlimit(RLIMIT_AS, &old);
+    const rlimit small{1200 * mebibyte, old.rlim_max};
+    setrlimit(RLIMIT_AS, &small);
+    EXPECT_EQ(run('a', {{"scan.tif"}}, {"-mx=9", "-mmt=2"}), ArcDone) << failures();
+    for (const char* method : {"-mm=BCJ2+LZMA", "-m0=PPMd", "-m0=BZip2", "-md=1m"}) {
+        fs::remove(archive);
+        EXPECT_EQ(create({"-mx=9", "-mmt=2", method}), ArcDone) << method << failures();
+    }
+    setrlimit(RLIMIT_AS, &old);
 }
 
 TEST_F(SevenZip, CreatesWithEverySwitch) {
