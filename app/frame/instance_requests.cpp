@@ -42,8 +42,17 @@ QCborMap detachInner(CKAVORODoc& document, const QCborMap& request) {
 }
 
 QCborMap tellLackingEdits(CKAVORODoc& document, const QCborMap& request) {
-    const LackingEdits lacking = EditsLackingIn(document, bytesOf(request, "archive"));
-    return answer(lacking == LackingEdits::None ? "nothing" : lacking == LackingEdits::Refused ? "refused" : "edits");
+    switch (EditsLackingIn(document, bytesOf(request, "archive"))) {
+        case LackingEdits::None:
+            return answer("nothing");
+        case LackingEdits::Some:
+            return answer("edits");
+        case LackingEdits::Refused:
+            return answer("refused");
+        case LackingEdits::SomeOfClosed:
+            break;
+    }
+    return answer("closed");
 }
 
 QCborMap takeClosedCopies(CKAVORODoc& document, const QCborMap& request) {

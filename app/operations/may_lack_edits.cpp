@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <iostream>
 
+#include "app/operations/later_runs.h"
 #include "common/files/awaited_edits.h"
 #include "common/instances/instances.h"
 #include "common/look/look.h"
@@ -14,8 +15,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What the windows know of it: "nothing", "edits" or "refused". Empty: one of them does not answer, or there is none,
-// as for a job of the night, which has no way to them.
+// What the windows know of it: "nothing", "edits", "refused" or "closed", when opening it offers the edits. Empty: one
+// of them does not answer, or there is none, as for a job of the night, which has no way to them.
 QString lackingIn(const fs::path& archive) {
     constexpr int timeLimit = 1000;  // milliseconds
     const QCborMap request = {{"request", "lacking"}, {"archive", QByteArray::fromStdString(archive)}};
@@ -24,7 +25,7 @@ QString lackingIn(const fs::path& archive) {
     for (const Instance& window : OtherInstances()) {
         const std::optional<QCborMap> answer = AskInstance(window, request, timeLimit);
         const QString told = answer ? answer->value(QLatin1String("answer")).toString() : QString();
-        if (told == "edits" || told == "refused") return told;
+        if (told == "edits" || told == "refused" || told == "closed") return told;
         isSilent |= !answer;
         if (told == "nothing") lacking = told;
     }
@@ -55,11 +56,22 @@ ArchivesThatLackEdits ArchivesLackingEdits(const std::vector<std::string>& items
         if (lacking == "nothing") continue;
         found.archives.push_back(archive);
         found.areRefusing &= lacking == "refused";
+        found.areOpen &= lacking != "closed";
     }
-    for (const fs::path& archive : ArchivesEditedSinceClosing(items)) {
-        if (std::ranges::find(found.archives, archive) == found.archives.end()) found.archives.push_back(archive);
-        found.areRefusing = found.areOpen = false;
-    }
+    const auto addClosed = [&](const std::vector<fs::path>& archives) {
+        for (const fs::path& archive : archives) {
+            if (std::ranges::find(found.archives, archive) == found.archives.end()) found.archives.push_back(archive);
+            found.areRefusing = found.areOpen = false;
+        }
+    };
+    addClosed(ArchivesEditedSinceClosing(items));
+    std::vector<fs::path> rescued = ArchivesOfRescuedEdits(items);
+    if (rescued.empty()) return found;
+    const std::set<std::string> offering = ArchivesToGetEdits();
+    std::erase_if(rescued, [&](const fs::path& archive) {
+        return !offering.contains(archive) && lackingIn(archive) != "closed";  // by a window that is still open
+    });
+    addClosed(rescued);
     return found;
 }
 

@@ -11,6 +11,7 @@
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
 #include "app/operations/batch.h"
+#include "app/operations/later_runs.h"
 #include "app/operations/made_beside.h"
 #include "app/operations/put_back.h"
 #include "app/operations/selection_stays.h"
@@ -339,7 +340,8 @@ LackingEdits EditsLackingIn(const CKAVORODoc& document, const std::string& archi
         };
         if (!std::ranges::all_of(missing, isKnown)) lacking = LackingEdits::Refused;
     }
-    return lacking;
+    const bool isClosed = !document.findTab(archive) && ArchivesToGetEdits(document.closedCopies()).contains(archive);
+    return isClosed ? LackingEdits::SomeOfClosed : lacking;
 }
 
 bool LacksWhatWasMade(const CKAVORODoc& document, const TabData& tab) {

@@ -29,8 +29,9 @@ bool WriteBackOpenedItems(CKAVORODoc& document, TabData& tab, WriteBackWhen when
 bool AwaitsWriteBack(const CKAVORODoc& document, TabData& tab);
 
 // What the archive lacks, or one that was opened from inside it, for whoever gets it now: edits that the user has still
-// to be asked about, or has put off. Refused: it takes none, and he has not heard that yet.
-enum class LackingEdits { None, Some, Refused };
+// to be asked about, or has put off. Refused: it takes none, and he has not heard that yet. SomeOfClosed: he has closed
+// the archive, and is asked when he opens it.
+enum class LackingEdits { None, Some, Refused, SomeOfClosed };
 LackingEdits EditsLackingIn(const CKAVORODoc& document, const std::string& archive);
 
 // Whether whoever gets the archive now would miss what was saved beside its entries, and the user has still to be

@@ -26,6 +26,7 @@
 #include "app/operations/delete_entries.h"
 #include "app/operations/later_runs.h"
 #include "app/operations/made_beside.h"
+#include "app/operations/may_lack_edits.h"
 #include "app/operations/move_entries.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/nested_edits.h"
@@ -1702,6 +1703,9 @@ TEST_F(WriteBack, WhatWasRescuedIsOfferedToAnArchiveThatIsOpenedOnceAWeek) {
         const std::set<std::string> promised = isSecret ? std::set<std::string>() : std::set{archive};
         EXPECT_EQ(CleanTempWorkFolders().size(), 1u);
         EXPECT_EQ(ArchivesToGetEdits(), promised) << "a decrypted copy goes once no editor shows it";
+        EXPECT_EQ(ArchivesLackingEdits({std::string(FolderOf(archive))}).archives,
+                  std::vector<fs::path>(promised.begin(), promised.end()))
+            << "whoever packs it before he has opened it would miss the edit";
         fs::last_write_time(folder / ".closed", fs::file_time_type::clock::now() - std::chrono::hours(7 * 24));
         EXPECT_EQ(tidyUp(), 0u);
         EXPECT_EQ(ArchivesToGetEdits(), promised);
@@ -2000,6 +2004,9 @@ TEST_F(WriteBack, LaterRunsOfferEditsAlsoWhereAnEntryHasMovedToAnotherArchive) {
                 EXPECT_TRUE(WriteBackOpenedItems(next, *next.findTab(folder / name), WriteBackWhen::Returning));
             EXPECT_EQ(user.said.size(), opened.size());
             EXPECT_EQ(ArchivesToGetEdits(next.closedCopies()), closed) << "what the user is told must be true";
+            for (const std::string& archive : closed)
+                EXPECT_EQ(EditsLackingIn(next, archive), LackingEdits::SomeOfClosed)
+                    << "whoever packs it hears of that";
             if (opened.size() > 1) {
                 EXPECT_TRUE(next.closeTab(*next.findTab(folder / opened.back())));
                 EXPECT_TRUE(IsAdopted(fs::path(copies[0]).parent_path().parent_path())) << "the other still needs it";

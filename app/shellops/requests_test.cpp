@@ -537,26 +537,33 @@ TEST_F(Requests, AnArchiveDoesNotLeaveUnawaresWithoutWhatWasEditedInIt) {
     EXPECT_EQ(asScript({"-m", "year.zip", "in"}), exitFailed) << printed;
     EXPECT_EQ(namesIn("in"), Names{"case.zip"}) << "the edit goes there";
 
-    const fs::path sockets = UserFolder(UserPlace::Runtime);
-    for (const QString known : {"nothing", "refused"}) {
+    const auto questionsWhileWindowSays = [&](const char* known) {
         InstanceChannel channel;
-        ASSERT_TRUE(channel.listen([&](const QCborMap& request) -> QCborMap {
+        EXPECT_TRUE(channel.listen([&](const QCborMap& request) -> QCborMap {
             EXPECT_EQ(request[QLatin1String("archive")].toByteArray().toStdString(), folder / "in/case.zip");
             return {{"answer", known}};
         }));
+        const fs::path sockets = UserFolder(UserPlace::Runtime);
         fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
         EXPECT_EQ(withWindows({"-a", "/O:all", "year.zip", "in"}, {{Button::Ok}}), exitDone);
-        EXPECT_EQ(said.size(), known == "nothing" ? 0u : 1u) << "the user may not want the edit there";
-        EXPECT_TRUE(said.empty() || said.front().contains("変更できません"));
         fs::remove(sockets / "1");
-    }
+        return said.size();
+    };
+    EXPECT_EQ(questionsWhileWindowSays("nothing"), 0u) << "the user may not want the edit there";
+    EXPECT_EQ(questionsWhileWindowSays("refused"), 1u);
+    EXPECT_TRUE(!said.empty() && said.front().contains("変更できません"));
     MarkClosed(opened);
     for (const char* closed : {"the tab", "the program"}) {
         EXPECT_EQ(withWindows({"-a", "/O:all", "year.zip", "in"}, {{Button::Cancel}}), exitFailed) << closed;
         EXPECT_TRUE(said.size() == 1 && said.front().contains("書庫を開いて")) << closed;
         window.reset();
     }
-    laid.settle(copy, StateNow(copy));
+    LaidState told = StateNow(copy);
+    told.isRescued = true;
+    laid.settle(copy, told);
+    EXPECT_EQ(questionsWhileWindowSays("nothing"), 0u);
+    EXPECT_EQ(questionsWhileWindowSays("closed"), 1u) << "it still offers what the user was told of";
+    EXPECT_TRUE(!said.empty() && said.front().contains("書庫を開いて"));
     EXPECT_EQ(asScript({"-m", "year.zip", "in"}), exitDone) << printed;
     EXPECT_FALSE(IsThere("in"));
     fs::remove_all(run);

@@ -42,6 +42,14 @@ std::vector<fs::path> closedAnywhere() {
     return closed;
 }
 
+// Whoever has closed the archives, or opened others that have copies there.
+std::vector<fs::path> laidAnywhere() {
+    std::vector<fs::path> folders;
+    for (const fs::path& run : RunsIn(WorkPlace()))
+        std::ranges::copy_if(FoldersIn(run), std::back_inserter(folders), HoldsLaidFolders);
+    return folders;
+}
+
 bool isAmong(const fs::path& archive, const std::vector<fs::path>& items) {
     return std::ranges::any_of(items, [&](const fs::path& item) {
         // The name first: another archive may lie on a disk that does not answer.
@@ -50,11 +58,14 @@ bool isAmong(const fs::path& archive, const std::vector<fs::path>& items) {
     });
 }
 
-std::vector<fs::path> editedIn(const std::vector<fs::path>& folders, const std::vector<std::string>& items) {
+using CopiesOfKind = std::vector<fs::path> (LaidFolder::*)() const;
+
+std::vector<fs::path> archivesOf(CopiesOfKind copies, const std::vector<fs::path>& folders,
+                                 const std::vector<std::string>& items) {
     std::set<fs::path> edited;
     for (const fs::path& opened : folders) {
         for (const fs::path& laid : FoldersIn(opened)) {
-            for (const fs::path& copy : LaidFolder(laid).edited()) {
+            for (const fs::path& copy : (LaidFolder(laid).*copies)()) {
                 const fs::path moved = ArchiveOfMoved(copy);
                 edited.insert(OutermostArchive(moved.empty() ? ArchivePathOf(opened) : moved));
             }
@@ -79,9 +90,13 @@ fs::path OutermostArchive(fs::path archive) {
 }
 
 std::vector<fs::path> ArchivesAwaitingEdits(const std::vector<std::string>& items) {
-    return editedIn(openedElsewhere(), items);
+    return archivesOf(&LaidFolder::edited, openedElsewhere(), items);
 }
 
 std::vector<fs::path> ArchivesEditedSinceClosing(const std::vector<std::string>& items) {
-    return editedIn(closedAnywhere(), items);
+    return archivesOf(&LaidFolder::edited, closedAnywhere(), items);
+}
+
+std::vector<fs::path> ArchivesOfRescuedEdits(const std::vector<std::string>& items) {
+    return archivesOf(&LaidFolder::rescued, laidAnywhere(), items);
 }

@@ -11,5 +11,7 @@ std::vector<std::filesystem::path> ArchivesAwaitingEdits(const std::vector<std::
 // Those that an editor has saved something of since their tab or window was closed. Nobody has told the user of it yet:
 // he is asked when he opens such an archive again.
 std::vector<std::filesystem::path> ArchivesEditedSinceClosing(const std::vector<std::string>& items);
+// Those of which an edit was rescued. The user was told of it, and some of them still offer it when they are opened.
+std::vector<std::filesystem::path> ArchivesOfRescuedEdits(const std::vector<std::string>& items);
 // The one on the user's disk in which an archive lies that was opened from inside another; any other one itself.
 std::filesystem::path OutermostArchive(std::filesystem::path archive);

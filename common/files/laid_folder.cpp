@@ -30,7 +30,8 @@ constexpr char rescuedMark = 'r';  // at the end of a state
 // Locks, backups and half-saved files of editors, what file managers keep in folders, and what a disk without a place
 // for deleted files calls one that a program still has open.
 constexpr const char* leftBesideFiles =
-    ".~lock.*;~$*;*~;#*#;.*.sw?;.*.kate-swp;.goutputstream-*;.directory;Thumbs.db;.DS_Store;.nfs*;.fuse_hidden*";
+    ".~lock.*;~$*;*~;#*#;.*.sw?;.*.kate-swp;.*.msc?,;.goutputstream-*;.directory;Thumbs.db;.DS_Store;.nfs*;"
+    ".fuse_hidden*";
 
 LaidState stateOf(const struct stat& status) {
     LaidState state = StampOf(status);

@@ -83,8 +83,8 @@ TEST_F(LaidFolders, EveryChangeIsWork) {
     write(item / "sub/deep", "longer than packed");
     write(item / "emptied", "");
     write(item / "document.odt", "saved in another format");
-    for (const char* own : {".~lock.edited#", "edited~", ".edited.swp", ".edited.kate-swp", "#edited#", "Thumbs.db",
-                            ".nfs0000000001a2b3c400000001", ".fuse_hidden0000000100000001"})
+    for (const char* own : {".~lock.edited#", "edited~", ".edited.swp", ".edited.kate-swp", ".edited.mscz,", "#edited#",
+                            "Thumbs.db", ".nfs0000000001a2b3c400000001", ".fuse_hidden0000000100000001"})
         write(item / own, "an editor's");
     fs::create_symlink("/etc/passwd", item / "symlink");
     const std::vector<std::string> expected = {"clock", "document.odt", "edited", "renamed", "sub/deep", "tags"};

@@ -552,6 +552,10 @@ TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
     next.clear();
     for (const fs::path& folder : opened) CloseOpenedFolder(folder);
     EXPECT_EQ(ArchivesEditedSinceClosing({late}), std::vector<fs::path>{late});
+    EXPECT_TRUE(ArchivesOfRescuedEdits({year, late}).empty());
+    CleanTempWorkFolders();
+    EXPECT_EQ(ArchivesOfRescuedEdits({late}), std::vector<fs::path>{late});
+    EXPECT_TRUE(ArchivesEditedSinceClosing({late}).empty()) << "the user hears of it";
 }
 
 TEST(WorkFolders, NobodyElseHasMadeThem) {
