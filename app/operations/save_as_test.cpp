@@ -526,6 +526,33 @@ TEST_F(SavingAs, AnEditOfAnEntryThatWasOpenedAnewSinceIsOfferedToTheOlderArchive
     EXPECT_TRUE(hold("mine", "theirs"));
 }
 
+// As when a journal gets a tar.gz of the paper, and its author goes on in his own ZIP.
+TEST_F(SavingAs, ALaterEditThatTheNewFormatDoesNotTakeIsOfferedToTheOlderArchive) {
+    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    saveAs("TAR-GZ");
+    ASSERT_NE(tab().title, "a.zip");
+    std::ofstream(copy) << "edited";
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+        ASSERT_EQ(user.said.size(), 1U);
+        EXPECT_TRUE(user.said.front().contains("この形式の書庫は変更できません。")) << "who sends it must know";
+        EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = edited"));
+    }
+    std::ofstream(copy) << "for nobody";
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::No}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+        EXPECT_FALSE(AwaitsWriteBack(document, tab()));
+    }
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}});  // he may still keep it elsewhere
+    EXPECT_TRUE(document.closeTab(tab()));
+    EXPECT_EQ(user.said.size(), 1U);
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = edited"));
+}
+
 // He has opened it a second time from there, and edited that, too.
 TEST_F(SavingAs, AnEditForWhichTheOlderArchiveHasANewerTextCanBeSavedElsewhere) {
     editAfterSaveAs();

@@ -106,19 +106,6 @@ bool offerElsewhereAfter(const std::string& refusal, const std::vector<OpenedIte
     return isAnswered;
 }
 
-// For formats into which nothing is put back.
-bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when) {
-    if (when == WriteBackWhen::Closing) return true;  // then there is one question about all that is left
-    const bool isGivenAway = when == WriteBackWhen::GivingAway;
-    if (isGivenAway && !goesOnWithoutEdits(document, tab, RunOnWorker([&] { return ReasonAgainstChange(tab); })))
-        return false;
-    const std::vector<OpenedItem*> edited = toOffer(tab, WriteBackWhen::Returning);
-    if (edited.empty()) return true;
-    const bool isAnswered = OfferRefusedEdits(document, tab, edited, when);
-    for (OpenedItem* item : edited) item->isKnownMissing = isAnswered;
-    return isAnswered;
-}
-
 // The tab's archive was saved under another name since the items were opened. Gives those whose edits the older one at
 // that place of `OpenedItem::older` can take, and lists that in `older`. None: it is no place for them.
 std::vector<OpenedItem*> findInOlder(const CKAVORODoc& document, const TabData& tab, std::vector<OpenedItem*> items,
@@ -155,14 +142,15 @@ std::vector<OpenedItem*> findInOlder(const CKAVORODoc& document, const TabData& 
     return items;
 }
 
-int askAboutOlderCopies(const std::vector<OpenedItem*>& copies, size_t at, const std::string& older) {
+int askAboutOlderCopies(const QString& why, const std::vector<OpenedItem*>& copies, size_t at,
+                        const std::string& older) {
     // It follows a question about the other archive, and must not look like the same one.
     const QString archive = at == 0 ? "元の書庫" : "最初の書庫";
     const bool isOne = copies.size() == 1;
     const QString edits =
         isOne ? ToQString("'" + copies.front()->entry + "' ") : QString::number(copies.size()) + " 個のファイル";
     const QString names = isOne ? QString() : EntryLines(copies) + "\n";
-    return AskAboutEdits(edits + "の変更を、" + archive + "に保存しますか？\n", copies, StaysOut,
+    return AskAboutEdits(why + edits + "の変更を、" + archive + "に保存しますか？\n", copies, StaysOut,
                          names + "\n" + archive + ": " + ToQString(older));
 }
 
@@ -177,7 +165,10 @@ std::optional<int> askAboutOneOlder(const CKAVORODoc& document, const TabData& t
     if (items.empty()) return std::nullopt;
     std::vector<OpenedItem*> copies;
     for (const OpenedItem* item : items) copies.push_back(&item->older[at]->item);
-    const int answer = askAboutOlderCopies(copies, at, ShownPath(document, older));
+    // Who was not asked about the new archive must still hear that it stays without them.
+    const QString why =
+        TakesBack(tab) ? QString() : WhyRefused(document, tab, RunOnWorker([&] { return ReasonAgainstChange(tab); }));
+    const int answer = askAboutOlderCopies(why, copies, at, ShownPath(document, older));
     for (OpenedItem* item : items) item->offered = item->older[at]->item.offered;
     if (answer == Button::No) return answer;
     bool areStored = true;
@@ -211,6 +202,30 @@ std::optional<int> askAboutOlder(const CKAVORODoc& document, const TabData& tab,
         if (one) answer = Button::No;
     }
     return answer;
+}
+
+// After a Cancel there are no more questions for now: neither about the others.
+void putOffAll(TabData& tab) {
+    for (OpenedItem& item : tab.openedItems) item.offered = ChangeTimeOf(item.file);
+}
+
+// For formats into which nothing is put back. An older archive comes first: who has made a tar.gz of it for others goes
+// on with his own text.
+bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
+    const bool isGivenAway = when == WriteBackWhen::GivingAway, isClosing = when == WriteBackWhen::Closing;
+    if (isGivenAway && !goesOnWithoutEdits(document, tab, RunOnWorker([&] { return ReasonAgainstChange(tab); })))
+        return false;
+    const WriteBackWhen asked = isClosing ? when : WriteBackWhen::Returning;
+    if (askAboutOlder(document, tab, toOffer(tab, asked), operation) == Button::Cancel) {
+        putOffAll(tab);
+        return false;
+    }
+    if (isClosing) return true;  // then there is one question about all that is left
+    const std::vector<OpenedItem*> edited = toOffer(tab, WriteBackWhen::Returning);
+    if (edited.empty()) return true;
+    const bool isAnswered = OfferRefusedEdits(document, tab, edited, when);
+    for (OpenedItem* item : edited) item->isKnownMissing = isAnswered;
+    return isAnswered;
 }
 
 // Whether the user did not want this copy's last edit in the new archive, and has opened the entry from there since.
@@ -276,8 +291,8 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
         } else if (answer == Button::Ignore) {
             // It stays edited, as what this archive could not take.
             continue;
-        } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
-            for (OpenedItem& other : tab.openedItems) other.offered = ChangeTimeOf(other.file);
+        } else if (answer != Button::Yes) {
+            putOffAll(tab);
             return false;
         } else if (const auto refusal = RunOnWorker([file = ArcFile(tab)] { return ReasonAgainstChange(file); })) {
             offered.erase(offered.begin(), offered.begin() + static_cast<std::ptrdiff_t>(at));
@@ -297,7 +312,7 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
 }  // namespace
 
 bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
-    if (!TakesBack(tab)) return offerElsewhere(document, tab, when);
+    if (!TakesBack(tab)) return offerElsewhere(document, tab, when, operation);
     const auto reason =
         offersPutOff(when) ? RunOnWorker([&] { return ReasonAgainstChange(tab); }) : std::optional<std::string>();
     if (reason) {
