@@ -47,6 +47,11 @@ bool isTakenOut(const TabData& tab, const OpenedItem& item) {
     return !tab.isSite() && tab.listResult == ArcDone && tab.stamp.size > 0 && hasLost(tab, item);
 }
 
+// Whether no archive takes it any more.
+bool isForElsewhere(const TabData& tab, const OpenedItem& item) {
+    return item.older.empty() && isTakenOut(tab, item);
+}
+
 // An editor that saves by renaming leaves another file of the same name, and for a moment none.
 std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
     std::vector<OpenedItem*> items = EditedItems(tab.openedItems);
@@ -55,6 +60,8 @@ std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
         // Nobody will miss it in the archive.
         const bool isForOthers = when == WriteBackWhen::GivingAway || when == WriteBackWhen::SavingAs;
         if (isForOthers && isTakenOut(tab, *item)) return true;
+        // He has said where it goes, and a compiler writes it with each run. At the end he is asked once more.
+        if (when != WriteBackWhen::Closing && item->isRefused && isForElsewhere(tab, *item)) return true;
         // The program that is being tried may write beside itself all the time.
         if (when != WriteBackWhen::Closing && item->way == OpenedItem::Beside) return true;
         return !offersPutOff(when) && ChangeTimeOf(item->file) == item->offered;
@@ -266,10 +273,29 @@ int askAbout(const CKAVORODoc& document, const TabData& tab, OpenedItem& item, W
     return askAboutOlder(document, tab, {&item}, operation).value_or(answer);
 }
 
+// Asks about edits of what was taken out of the archive: who says No to updating that would lose his work. False: the
+// user cancelled.
+bool offerTakenOut(TabData& tab, const std::vector<OpenedItem*>& items, WriteBackWhen when) {
+    if (items.empty()) return true;
+    const QString why = items.size() == 1
+                            ? WhyLost(*items.front())
+                            : "次のファイルは、開いた後に書庫から削除されています。\n" + EntryLines(items);
+    if (!OfferToSaveElsewhere(why + "\n\n" + ElsewhereQuestion, items, when)) {
+        putOffAll(tab);
+        return false;
+    }
+    for (OpenedItem* item : items) item->isRefused = true;
+    return true;
+}
+
 // Asks about these edits and puts them back. Nothing: all have been asked about. Else there are no more questions, and
 // it tells whether what was to follow goes on.
 std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem*> offered,
                               WriteBackWhen when, ArcOperation& operation) {
+    const auto isForArchive = [&](const OpenedItem* item) { return !isForElsewhere(tab, *item); };
+    const auto firstOut = std::stable_partition(offered.begin(), offered.end(), isForArchive);
+    const std::vector<OpenedItem*> takenOut(firstOut, offered.end());
+    offered.erase(firstOut, offered.end());
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered, when);
     if (answerForAll == Button::No && when != WriteBackWhen::SavingAs)
@@ -306,7 +332,7 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
             return true;
         }
     }
-    return std::nullopt;
+    return offerTakenOut(tab, takenOut, when) ? std::nullopt : std::optional(false);
 }
 
 }  // namespace

@@ -590,6 +590,29 @@ TEST_F(WriteBack, ATextThatWasTakenOutOfTheArchiveIsNotLostWithANoToItsPlaceTher
     EXPECT_TRUE(user.said[1].contains("失われます")) << user.said[1].toStdString();
 }
 
+// As the log files of a paper, which its author did not want there after all. Each run of LaTeX writes them again.
+TEST_F(WriteBack, ManyFilesThatWereTakenOutAreNoQuestionAboutTheTextThatIsStillThere) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", ""}, {"1", ""}, {"2", ""}, {"3", ""}, {"4", ""}, {"5", ""}})));
+    TabData& tab = document.current();
+    const std::vector<std::string> copies = OpenedCopies(document, {0, 1, 2, 3, 4, 5});
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        ASSERT_TRUE(DeleteEntries(document, nullptr, tab,
+                                  {{.path = "1"}, {.path = "2"}, {.path = "3"}, {.path = "4"}, {.path = "5"}}));
+    }
+    const ScriptedUser user({{Button::Yes}, {Button::No}, {Button::Yes}, {Button::No}});
+    for (const std::string run : {"first", "second"}) {
+        for (const std::string& copy : copies) write(copy, run);
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+        EXPECT_EQ(texts(), run);
+        EXPECT_FALSE(AwaitsWriteBack(document, tab));
+    }
+    EXPECT_EQ(user.said.size(), 3u) << "about the others only once";
+    EXPECT_TRUE(document.closeTab(tab));
+    ASSERT_EQ(user.said.size(), 4u);
+    EXPECT_TRUE(user.said[3].contains("失われます")) << user.said[3].toStdString();
+}
+
 // As when a student hands in a new version while the teacher's comments on the old one are still put off.
 TEST_F(WriteBack, AnEditThatWasPutOffDoesNotHideWhatOthersHavePutInItsPlace) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
