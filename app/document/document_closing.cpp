@@ -123,6 +123,30 @@ void offerAgain(const CKAVORODoc& document, const TabData& closing) {
     }
 }
 
+// An archive whose format takes no edits leaves its copies to the one that it was made from: who has made a tar.gz for
+// others goes on there, and nothing that he saves can go anywhere else. Null: it has none for that.
+std::shared_ptr<TabData> leaveToOlder(TabData& closing) {
+    std::vector<OpenedItem>& items = closing.openedItems;
+    const auto first = std::ranges::find_if(items, [](const OpenedItem& item) { return !item.older.empty(); });
+    if (isWritable(closing) || first == items.end()) return nullptr;
+    const ArcFile archive = first->older.front()->archive;
+    const auto isThere = [path = archive.path] { return IsThere(path); };
+    if (!isWritable(archive) || HasNoOwnPlace(archive.path) || !LookUpAtOnce(isThere).value_or(false)) return nullptr;
+    const auto older = std::make_shared<TabData>();
+    static_cast<ArcFile&>(*older) = archive;
+    older->workFolder = std::exchange(closing.workFolder, {});
+    if (!older->workFolder.empty()) NameArchiveOf(older->workFolder, older->path, older->path);
+    std::erase_if(items, [&](const OpenedItem& item) {
+        if (item.older.empty() || item.older.front()->archive.path != archive.path) return false;
+        OpenedItem& copy = older->openedItems.emplace_back(item.older.front()->item);
+        // The user was asked about all that was saved until now, and may not have wanted it in there either.
+        copy.isRefused |= copy.isEdited();
+        copy.stamp = item.stamp;
+        return true;
+    });
+    return older;
+}
+
 bool moveOut(const std::string& from, const std::string& to, std::error_code& reason) {
     return MoveFile(from, to, reason);
 }
@@ -181,6 +205,14 @@ bool CKAVORODoc::letGo(TabData& tab) {
         !std::ranges::all_of(InnerTabs(*this, tab), detach)) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
+    }
+    if (const std::shared_ptr<TabData> older = leaveToOlder(tab)) {
+        // When the window closes, tabs without copies go unseen. An operation may be at work with those that a tab has.
+        TabData* const open = m_askingToClose || m_operation ? nullptr : findTab(older->path);
+        if (open)
+            GiveCopies(*open, *older);
+        else
+            leaveCopies(*older);
     }
     leaveCopies(tab);
     offerAgain(*this, tab);

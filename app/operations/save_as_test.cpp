@@ -526,6 +526,74 @@ TEST_F(SavingAs, AnEditOfAnEntryThatWasOpenedAnewSinceIsOfferedToTheOlderArchive
     EXPECT_TRUE(hold("mine", "theirs"));
 }
 
+// As when a journal gets a tar.gz of the paper, and its author goes on in his own ZIP.
+TEST_F(SavingAs, ALaterEditThatTheNewFormatDoesNotTakeIsOfferedToTheOlderArchive) {
+    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    saveAs("TAR-GZ");
+    ASSERT_NE(tab().title, "a.zip");
+    std::ofstream(copy) << "edited";
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+        ASSERT_EQ(user.said.size(), 1U);
+        EXPECT_TRUE(user.said.front().contains("この形式の書庫は変更できません。")) << "who sends it must know";
+        EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = edited"));
+    }
+    std::ofstream(copy) << "for nobody";
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::No}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
+        EXPECT_FALSE(AwaitsWriteBack(document, tab()));
+    }
+    const ScriptedUser user({ScriptedUser::Answer{Button::No}});  // he may still keep it elsewhere
+    EXPECT_TRUE(document.closeTab(tab()));
+    EXPECT_EQ(user.said.size(), 1U);
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip)\" = edited"));
+}
+
+TEST_F(SavingAs, WhatNeitherArchiveGotIsNotShownAsTheTextOfTheOlderOne) {
+    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    LaidFolder::around(copy).lend();  // as to an editor
+    saveAs("TAR-GZ");
+    std::ofstream(copy) << "refused";
+    const ScriptedUser user({{Button::No}, {Button::No}});
+    EXPECT_TRUE(document.closeTab(tab()));
+    EXPECT_EQ(user.said.size(), 2U);
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    EXPECT_TRUE(run("test \"$(cat '" + OpenedCopies(document, {0}).at(0) + "')\" = old"));
+}
+
+// He has sent that off and closed it.
+TEST_F(SavingAs, AClosedArchiveThatTakesNoEditsLeavesLaterOnesToTheOlderArchive) {
+    for (const bool isOpen : {true, false}) {
+        ASSERT_TRUE(run("rm -f *.zip *.tgz && printf old > doc && touch photo && zip -q a.zip doc photo"));
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+        const std::string copy = OpenedCopies(document, {tab().entries->find("doc")}).at(0);
+        LaidFolder::around(copy).lend();  // as to an editor
+        saveAs("TAR-GZ");
+        TabData& made = tab();
+        OpenedCopies(document, {made.entries->find("photo")});  // he has looked at what others get
+        TabData& own = document.addTab();
+        if (isOpen) {
+            ASSERT_TRUE(document.openArchive(folder / "a.zip", own));
+        }
+        ASSERT_TRUE(document.closeTab(made));
+        std::ofstream(copy) << "edited";
+        if (!isOpen) {
+            ASSERT_TRUE(document.openArchive(folder / "a.zip", own));
+        }
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(document, own));
+        EXPECT_EQ(user.said.size(), 1U) << isOpen;
+        EXPECT_TRUE(run("test \"$(unzip -p a.zip doc)\" = edited")) << isOpen;
+        EXPECT_TRUE(document.closeTab(own));
+    }
+}
+
 // He has opened it a second time from there, and edited that, too.
 TEST_F(SavingAs, AnEditForWhichTheOlderArchiveHasANewerTextCanBeSavedElsewhere) {
     editAfterSaveAs();

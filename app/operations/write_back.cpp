@@ -48,6 +48,11 @@ bool isTakenOut(const TabData& tab, const OpenedItem& item) {
     return !tab.isSite() && tab.listResult == ArcDone && tab.stamp.size > 0 && hasLost(tab, item);
 }
 
+// Whether no archive takes it any more.
+bool isForElsewhere(const TabData& tab, const OpenedItem& item) {
+    return item.older.empty() && isTakenOut(tab, item);
+}
+
 // An editor that saves by renaming leaves another file of the same name, and for a moment none.
 std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
     std::vector<OpenedItem*> items = EditedItems(tab.openedItems);
@@ -56,6 +61,8 @@ std::vector<OpenedItem*> toOffer(TabData& tab, WriteBackWhen when) {
         // Nobody will miss it in the archive.
         const bool isForOthers = when == WriteBackWhen::GivingAway || when == WriteBackWhen::SavingAs;
         if (isForOthers && isTakenOut(tab, *item)) return true;
+        // He has said where it goes, and a compiler writes it with each run. At the end he is asked once more.
+        if (when != WriteBackWhen::Closing && item->isRefused && isForElsewhere(tab, *item)) return true;
         // The program that is being tried may write beside itself all the time.
         if (when != WriteBackWhen::Closing && item->way == OpenedItem::Beside) return true;
         return !offersPutOff(when) && ChangeTimeOf(item->file) == item->offered;
@@ -107,19 +114,6 @@ bool offerElsewhereAfter(const std::string& refusal, const std::vector<OpenedIte
     return isAnswered;
 }
 
-// For formats into which nothing is put back.
-bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when) {
-    if (when == WriteBackWhen::Closing) return true;  // then there is one question about all that is left
-    const bool isGivenAway = when == WriteBackWhen::GivingAway;
-    if (isGivenAway && !goesOnWithoutEdits(document, tab, RunOnWorker([&] { return ReasonAgainstChange(tab); })))
-        return false;
-    const std::vector<OpenedItem*> edited = toOffer(tab, WriteBackWhen::Returning);
-    if (edited.empty()) return true;
-    const bool isAnswered = OfferRefusedEdits(document, tab, edited, when);
-    for (OpenedItem* item : edited) item->isKnownMissing = isAnswered;
-    return isAnswered;
-}
-
 // The tab's archive was saved under another name since the items were opened. Gives those whose edits the older one at
 // that place of `OpenedItem::older` can take, and lists that in `older`. None: it is no place for them.
 std::vector<OpenedItem*> findInOlder(const CKAVORODoc& document, const TabData& tab, std::vector<OpenedItem*> items,
@@ -156,14 +150,15 @@ std::vector<OpenedItem*> findInOlder(const CKAVORODoc& document, const TabData& 
     return items;
 }
 
-int askAboutOlderCopies(const std::vector<OpenedItem*>& copies, size_t at, const std::string& older) {
+int askAboutOlderCopies(const QString& why, const std::vector<OpenedItem*>& copies, size_t at,
+                        const std::string& older) {
     // It follows a question about the other archive, and must not look like the same one.
     const QString archive = at == 0 ? "元の書庫" : "最初の書庫";
     const bool isOne = copies.size() == 1;
     const QString edits =
         isOne ? ToQString("'" + copies.front()->entry + "' ") : QString::number(copies.size()) + " 個のファイル";
     const QString names = isOne ? QString() : EntryLines(copies) + "\n";
-    return AskAboutEdits(edits + "の変更を、" + archive + "に保存しますか？\n", copies, StaysOut,
+    return AskAboutEdits(why + edits + "の変更を、" + archive + "に保存しますか？\n", copies, StaysOut,
                          names + "\n" + archive + ": " + ToQString(older));
 }
 
@@ -178,7 +173,10 @@ std::optional<int> askAboutOneOlder(const CKAVORODoc& document, const TabData& t
     if (items.empty()) return std::nullopt;
     std::vector<OpenedItem*> copies;
     for (const OpenedItem* item : items) copies.push_back(&item->older[at]->item);
-    const int answer = askAboutOlderCopies(copies, at, ShownPath(document, older));
+    // Who was not asked about the new archive must still hear that it stays without them.
+    const QString why =
+        TakesBack(tab) ? QString() : WhyRefused(document, tab, RunOnWorker([&] { return ReasonAgainstChange(tab); }));
+    const int answer = askAboutOlderCopies(why, copies, at, ShownPath(document, older));
     for (OpenedItem* item : items) item->offered = item->older[at]->item.offered;
     if (answer == Button::No) return answer;
     bool areStored = true;
@@ -212,6 +210,30 @@ std::optional<int> askAboutOlder(const CKAVORODoc& document, const TabData& tab,
         if (one) answer = Button::No;
     }
     return answer;
+}
+
+// After a Cancel there are no more questions for now: neither about the others.
+void putOffAll(TabData& tab) {
+    for (OpenedItem& item : tab.openedItems) item.offered = ChangeTimeOf(item.file);
+}
+
+// For formats into which nothing is put back. An older archive comes first: who has made a tar.gz of it for others goes
+// on with his own text.
+bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
+    const bool isGivenAway = when == WriteBackWhen::GivingAway, isClosing = when == WriteBackWhen::Closing;
+    if (isGivenAway && !goesOnWithoutEdits(document, tab, RunOnWorker([&] { return ReasonAgainstChange(tab); })))
+        return false;
+    const WriteBackWhen asked = isClosing ? when : WriteBackWhen::Returning;
+    if (askAboutOlder(document, tab, toOffer(tab, asked), operation) == Button::Cancel) {
+        putOffAll(tab);
+        return false;
+    }
+    if (isClosing) return true;  // then there is one question about all that is left
+    const std::vector<OpenedItem*> edited = toOffer(tab, WriteBackWhen::Returning);
+    if (edited.empty()) return true;
+    const bool isAnswered = OfferRefusedEdits(document, tab, edited, when);
+    for (OpenedItem* item : edited) item->isKnownMissing = isAnswered;
+    return isAnswered;
 }
 
 // Whether the user did not want this copy's last edit in the new archive, and has opened the entry from there since.
@@ -252,10 +274,31 @@ int askAbout(const CKAVORODoc& document, const TabData& tab, OpenedItem& item, W
     return askAboutOlder(document, tab, {&item}, operation).value_or(answer);
 }
 
+// Asks about edits of what was taken out of the archive: who says No to updating that would lose his work. False: the
+// user cancelled.
+bool offerTakenOut(const CKAVORODoc& document, TabData& tab, const std::vector<OpenedItem*>& items,
+                   WriteBackWhen when) {
+    if (items.empty()) return true;
+    const QString why = items.size() == 1
+                            ? WhyLost(*items.front())
+                            : "次のファイルは、開いた後に書庫から削除されています。\n" + EntryLines(items);
+    const QString question = why + "\n\n" + ElsewhereQuestion + "\n" + ArchiveLine(document, tab);
+    if (!OfferToSaveElsewhere(question, items, when)) {
+        putOffAll(tab);
+        return false;
+    }
+    for (OpenedItem* item : items) item->isRefused = true;
+    return true;
+}
+
 // Asks about these edits and puts them back. Nothing: all have been asked about. Else there are no more questions, and
 // it tells whether what was to follow goes on.
 std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vector<OpenedItem*> offered,
                               WriteBackWhen when, ArcOperation& operation) {
+    const auto isForArchive = [&](const OpenedItem* item) { return !isForElsewhere(tab, *item); };
+    const auto firstOut = std::stable_partition(offered.begin(), offered.end(), isForArchive);
+    const std::vector<OpenedItem*> takenOut(firstOut, offered.end());
+    offered.erase(firstOut, offered.end());
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered, when);
     if (answerForAll == Button::No && when != WriteBackWhen::SavingAs)
@@ -273,15 +316,12 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
             known = askAboutOlderFirst(document, tab, *item, when, operation).value_or(*known);
         const int answer = known ? *known : askAbout(document, tab, *item, when, operation);
         if (answer == Button::No) {
-            // A No for all is none to another place for what was taken out. Closing the archive asks about that.
-            if (answerForAll && when == WriteBackWhen::Returning && item->older.empty() && isTakenOut(tab, *item))
-                continue;
             if (when != WriteBackWhen::SavingAs) GiveUpEdit(*item);  // else the new archive may get it
         } else if (answer == Button::Ignore) {
             // It stays edited, as what this archive could not take.
             continue;
-        } else if (answer != Button::Yes) {  // no more questions for now: neither about the others
-            for (OpenedItem& other : tab.openedItems) other.offered = ChangeTimeOf(other.file);
+        } else if (answer != Button::Yes) {
+            putOffAll(tab);
             return false;
         } else if (const auto refusal = RunOnWorker([file = ArcFile(tab)] { return ReasonAgainstChange(file); })) {
             offered.erase(offered.begin(), offered.begin() + static_cast<std::ptrdiff_t>(at));
@@ -295,13 +335,13 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
             return true;
         }
     }
-    return std::nullopt;
+    return offerTakenOut(document, tab, takenOut, when) ? std::nullopt : std::optional(false);
 }
 
 }  // namespace
 
 bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation) {
-    if (!TakesBack(tab)) return offerElsewhere(document, tab, when);
+    if (!TakesBack(tab)) return offerElsewhere(document, tab, when, operation);
     const auto reason =
         offersPutOff(when) ? RunOnWorker([&] { return ReasonAgainstChange(tab); }) : std::optional<std::string>();
     if (reason) {

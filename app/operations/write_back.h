@@ -15,8 +15,9 @@ struct ArcOperation;
 // the user may save the edited file elsewhere. What fails stays edited and is offered again when the archive is about
 // to be closed. So is what the user has put off, also before the archive is saved under another name, and before
 // somebody else gets it. What the user saves while he is asked is offered, too. After "save as", what he does not want
-// in the new archive is offered to the older one, and then to the first of several. False: he cancelled, and what was
-// to follow is off.
+// in the new archive is offered to the older one, and then to the first of several. So is what the new one's format
+// does not take. Of what was taken out of the archive the user hears once, and again at its end. False: he cancelled,
+// and what was to follow is off.
 bool WriteBackOpenedItems(const CKAVORODoc& document, TabData& tab, WriteBackWhen when, ArcOperation& operation);
 
 // The same for the user who comes back to the window, refreshes it or leaves the tab, and for what was saved beside the

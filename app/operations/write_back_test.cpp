@@ -573,10 +573,10 @@ TEST_F(WriteBack, WhatTheUserDidNotWantInTheArchiveIsOfferedElsewhereWhenItClose
 // He has put it on his desktop, perhaps, and his editor still shows the copy from the archive. Of more than five edits
 // there is one question for all.
 TEST_F(WriteBack, ATextThatWasTakenOutOfTheArchiveIsNotLostWithANoToItsPlaceThere) {
-    for (const std::vector<uint32_t>& edited : {std::vector<uint32_t>{0}, {0, 1, 2, 3, 4, 5}}) {
+    for (const std::vector<uint32_t>& edited : {std::vector<uint32_t>{0}, {0, 1, 2, 3, 4, 5, 6}}) {
         SCOPED_TRACE(edited.size());
         const std::string archive =
-            makeZip({{"doc", "text"}, {"a", ""}, {"b", ""}, {"c", ""}, {"d", ""}, {"e", ""}, {"photo", ""}});
+            makeZip({{"doc", "text"}, {"a", ""}, {"b", ""}, {"c", ""}, {"d", ""}, {"e", ""}, {"f", ""}, {"photo", ""}});
         ASSERT_TRUE(document.openArchive(archive));
         TabData& tab = document.current();
         const std::vector<std::string> copies = OpenedCopies(document, edited);
@@ -587,15 +587,40 @@ TEST_F(WriteBack, ATextThatWasTakenOutOfTheArchiveIsNotLostWithANoToItsPlaceTher
         std::ofstream(copies.at(0)) << "second edition";
         EXPECT_EQ(EditsLackingIn(document, archive), LackingEdits::None) << "nobody misses it there";
         for (const std::string& copy : copies) std::ofstream(copy) << "second edition";
-        const ScriptedUser user({{Button::No}, {Button::No}});
+        const size_t questions = copies.size() == 1 ? 2 : 3;  // the first is one for all that are still there
+        const ScriptedUser user(std::deque(questions, ScriptedUser::Answer{Button::No}));
         EXPECT_TRUE(WriteBackOpenedItems(document, tab));
         EXPECT_FALSE(AwaitsWriteBack(document, tab));
         EXPECT_TRUE(document.closeTab(tab));
-        ASSERT_EQ(user.said.size(), 2u);
-        EXPECT_EQ(user.said[0].contains("別のフォルダに保存しますか"), copies.size() == 1);
-        EXPECT_TRUE(user.said[1].contains("'doc'") && user.said[1].contains("失われます"));
-        EXPECT_TRUE(user.said[1].contains("書庫: a.zip")) << "others hold such entries, too";
+        ASSERT_EQ(user.said.size(), questions);
+        EXPECT_TRUE(user.said[questions - 2].contains("別のフォルダに保存しますか"));
+        const QString last = user.said.back();
+        EXPECT_TRUE(last.contains("'doc'") && last.contains("失われます"));
+        EXPECT_TRUE(last.contains("書庫: a.zip")) << "others hold such entries, too";
     }
+}
+
+// As the log files of a paper, which its author did not want there after all. Each run of LaTeX writes them again.
+TEST_F(WriteBack, ManyFilesThatWereTakenOutAreNoQuestionAboutTheTextThatIsStillThere) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", ""}, {"1", ""}, {"2", ""}, {"3", ""}, {"4", ""}, {"5", ""}})));
+    TabData& tab = document.current();
+    const std::vector<std::string> copies = OpenedCopies(document, {0, 1, 2, 3, 4, 5});
+    {
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        ASSERT_TRUE(DeleteEntries(document, nullptr, tab,
+                                  {{.path = "1"}, {.path = "2"}, {.path = "3"}, {.path = "4"}, {.path = "5"}}));
+    }
+    const ScriptedUser user({{Button::Yes}, {Button::No}, {Button::Yes}, {Button::No}});
+    for (const std::string run : {"first", "second"}) {
+        for (const std::string& copy : copies) write(copy, run);
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+        EXPECT_EQ(texts(), run);
+        EXPECT_FALSE(AwaitsWriteBack(document, tab));
+    }
+    EXPECT_EQ(user.said.size(), 3u) << "about the others only once";
+    EXPECT_TRUE(document.closeTab(tab));
+    ASSERT_EQ(user.said.size(), 4u);
+    EXPECT_TRUE(user.said[3].contains("失われます")) << user.said[3].toStdString();
 }
 
 // As when a student hands in a new version while the teacher's comments on the old one are still put off.
