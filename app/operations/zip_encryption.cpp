@@ -7,6 +7,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "app/security/master_key.h"
 #include "app/security/password_dialog.h"
 #include "app/views/entry_names.h"
 #include "app/views/thumbnail_batch.h"
@@ -68,6 +69,7 @@ bool EncryptZip(CKAVORODoc& document, QWidget* owner) {
         if (AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
         if (QueryArcPassword(tab, running).cancelled) return false;  // the present one first
     }
+    LoadMasterKeyOnce(owner, running.hasDeclinedKey);
     const auto wanted = AskZipConversionPassword(owner, tab.title, EncryptionMethodOf({}));
     if (!wanted) return false;
     const ArcResult result =

@@ -9,6 +9,7 @@
 #include "app/archiver/passwords.h"
 #include "app/archiver/switches.h"
 #include "app/operations/zip_encryption.h"
+#include "app/security/master_key.h"
 #include "app/security/password_dialog.h"
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
@@ -61,6 +62,7 @@ public:
     int encrypt() {
         if (m_archives.empty()) return m_exitCode;
         if (HasDisplay()) {
+            LoadMasterKeyOnce(nullptr, m_hasDeclinedKey);
             m_wanted = AskZipConversionPassword(nullptr, displayList(m_archives), EncryptionMethodOf({}));
         } else if (const std::optional<std::string> typed = ReadNewPassword(displayList(m_archives))) {
             m_wanted = {*typed, EncryptionMethodOf({})};
@@ -95,8 +97,10 @@ private:
         for (const ArcFile& archive : m_archives) {
             ArcOperation operation;
             operation.kind = kind;
+            operation.hasDeclinedKey = m_hasDeclinedKey;
             const Result result =
                 kind == OperationKind::Encrypt ? encryptOne(archive, operation) : decryptOne(archive, operation);
+            m_hasDeclinedKey = operation.hasDeclinedKey;
             if (result == Result::Done) {
                 ++count;
                 TellRequest(archive.path + (m_wanted ? ": 暗号化しました。" : ": 暗号化を解除しました。"));
@@ -165,6 +169,7 @@ private:
     }
 
     std::vector<ArcFile> m_archives, m_left;  // m_left: those that are as they were
+    bool m_hasDeclinedKey = false;            // as for one operation
     std::optional<NewPassword> m_wanted;
     std::optional<std::string> m_oldPassword;     // of the archive before: it is tried first
     std::vector<std::string> m_earlierPasswords;  // of those before that one
