@@ -246,7 +246,7 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
         // Only now, when a password is really wanted, may the password manager ask to be unlocked.
         // Without a display the key still comes from a window that has it: likelyPasswords() needs all of them.
         if (HasDisplay())
-            RunInWindow([&] { LoadMasterKey(FrontWindow()); });
+            RunInWindow([&] { LoadMasterKeyOnce(FrontWindow(), m_operation.hasDeclinedKey); });
         else
             ArcPasswords().RequestMasterKey();
         if (offer(ArcPasswords().FindArcPassword(orEmpty(archive)))) return ZelborYes;

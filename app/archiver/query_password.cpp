@@ -61,11 +61,14 @@ ArcPassword QueryArcPassword(const ArcFile& file, ArcOperation& operation) {
     }
     std::optional<std::string> text = operation.password;
     if (!text && isEncrypted) text = ArcPasswords().FindArcPasswordAnywhere(file.path);
-    if (!text && isEncrypted && LoadMasterKey(HasDisplay() ? FrontWindow() : nullptr))
-        text = ArcPasswords().FindArcPassword(file.path);
+    const auto unlock = [&] {
+        return LoadMasterKeyOnce(HasDisplay() ? FrontWindow() : nullptr, operation.hasDeclinedKey);
+    };
+    if (!text && isEncrypted && unlock()) text = ArcPasswords().FindArcPassword(file.path);
     if (!text && !isEncrypted && GetProfileInt({*section, "UseDefPassWd"}) != 0)
         text = LoadDefaultPassword(section->text);
     if (!text && !isEncrypted && HasDisplay()) {
+        unlock();
         const auto typed = AskNewPassword(FrontWindow(), LastPart(file.path), type,
                                           {{}, answer.method, answer.encryptNames}, operation.archivesAhead);
         if (!typed) return {.cancelled = true};

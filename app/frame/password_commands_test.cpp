@@ -173,6 +173,17 @@ TEST_F(PasswordCommands, TheMasterPasswordIsAskedOnlyWhenAnArchiveWantsItsOwn) {
     });
 }
 
+TEST_F(PasswordCommands, WhoeverDeclinesToUnlockIsNotAskedAgainByTheSameCommand) {
+    storeAndLock("master");
+    Answering({}, [&] { window.openArchives({archive}); });
+    const Step close = [](QWidget* dialog) {
+        EXPECT_EQ(dialog->windowTitle(), Tr(Str::ConvertToEncryptedZipTitle));
+        dialog->close();
+    };
+    Answering({press(Button::Ok), press(Button::Cancel), typeEverywhere("of the archive"), close},
+              [&] { EXPECT_FALSE(EncryptZip(window.document(), &window)); });
+}
+
 TEST_F(PasswordCommands, AuthenticatingOnlyOpensTheMenuOfArchives) {
     storeAndLock("master");
     Answering({typeEverywhere("master")}, [&] { window.commands().action(Cmd::ManagePasswords)->trigger(); });

@@ -1402,23 +1402,31 @@ TEST_F(Changes, AZipArchiveIsEncryptedAndDecryptedAsAWhole) {
     DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
 }
 
-TEST_F(Changes, WhoeverMistypesThePresentPasswordIsToldSo) {
+TEST_F(Changes, WhoeverMistypesThePresentPasswordIsToldBeforeTheNewOneIsAsked) {
     const std::string add = "7z a -bd -tzip -mem=AES256 -psecret a.zip page >/dev/null";
     ASSERT_EQ(std::system(("cd '" + folder.string() + "' && echo text >page && " + add).c_str()), 0);
     open(folder / "a.zip");
     WriteProfileInt({"Unzip32", "NotUsePasswordMask"}, 1);          // typed once
-    std::deque<QString> typed = {"", "slip", "another", "secret"};  // nothing into the question whether to go on
+    std::deque<QString> typed = {"", "slip", "secret", "another"};  // nothing into the question whether to go on
     std::vector<bool> isTold;
     const std::function<void(QWidget*)> answer = [&](QWidget* dialog) {
         isTold.push_back(dialog->findChild<QWidget*>("wrong"));
+        if (typed.empty()) return (void)dialog->close();
         if (auto* field = dialog->findChild<QLineEdit*>()) field->setText(typed.front());
         typed.pop_front();
-        if (!typed.empty()) WhenDialogOpens(answer);
+        WhenDialogOpens(answer);
         Press(dialog, Button::Ok);
     };
     WhenDialogOpens(answer);
+    ASSERT_TRUE(EncryptZip(document, nullptr));
+    EXPECT_EQ(isTold, (std::vector{false, false, true, false}));
+    EXPECT_EQ(std::system(("7z t -panother '" + (folder / "a.zip").string() + "' >/dev/null").c_str()), 0);
+
+    EXPECT_FALSE(EncryptZip(document, nullptr)) << "the next dialog is closed";
+    ScriptedUser user({{Button::Ok}, {Button::Ok, "another"}});
     EXPECT_TRUE(EncryptZip(document, nullptr));
-    EXPECT_EQ(isTold, (std::vector{false, false, false, true}));
+    ASSERT_EQ(user.said.size(), 3u);
+    EXPECT_TRUE(user.said.back().contains(PasswordKeptText)) << "nobody may believe that it was changed";
     DeleteProfileValue({"Unzip32", "NotUsePasswordMask"});
 }
 

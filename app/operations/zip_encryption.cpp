@@ -7,6 +7,7 @@
 #include "app/document/document.h"
 #include "app/document/running.h"
 #include "app/document/work_archives.h"
+#include "app/security/master_key.h"
 #include "app/security/password_dialog.h"
 #include "app/views/entry_names.h"
 #include "app/views/thumbnail_batch.h"
@@ -37,6 +38,30 @@ bool isEncrypted(const TabData& tab) {
     return SelectionEncryption(*tab.entries, {}) != EncryptState::None;
 }
 
+// The one that proves a password with the least work. Nothing when only folders are encrypted.
+std::optional<uint32_t> cheapestProof(const ArcEntryMap& entries) {
+    const auto cost = [&](uint32_t entry) { return std::pair(entries[entry].size <= 0, entries[entry].size); };
+    std::optional<uint32_t> cheapest;
+    for (uint32_t entry = 0; entry < entries.size(); ++entry) {
+        if (entries[entry].encryption == EncryptState::None || entries.isFolder(entry)) continue;
+        if (!cheapest || cost(entry) < cost(*cheapest)) cheapest = entry;
+    }
+    return cheapest;
+}
+
+// Whoever mistypes the present password hears it before the new one is asked for. He would take that question for a
+// second try, and the archive would keep the password that it has.
+bool learnPresentPassword(const TabData& tab, ArcOperation& operation) {
+    if (QueryArcPassword(tab, operation).cancelled) return false;
+    const std::optional<uint32_t> proof = cheapestProof(*tab.entries);
+    if (!proof) return true;
+    ArcCommand test = GetArc().MakeCommand(OperationKind::Test, tab, operation.choices);
+    test.names = {tab.entries->nameOf(*proof)};
+    const bool fits = GetArc().Command(test, operation).code == ArcDone;
+    operation.log.clear();  // the user has not asked for a test
+    return fits;
+}
+
 }  // namespace
 
 ArcResult GiveZipPassword(const ArcFile& file, const std::string& password, const std::string& method,
@@ -57,6 +82,10 @@ ArcResult ChangeZipPassword(const ArcFile& file, const std::string& password, co
     return runEncryption(command, operation);
 }
 
+bool HasKeptPassword(const ArcResult& result, const std::string& password, const ArcOperation& operation) {
+    return result.code == ArcDone && !result.severalPasswords && operation.password == password;
+}
+
 bool EncryptZip(CKAVORODoc& document, QWidget* owner) {
     RunningOperation running(document, OperationKind::Encrypt);
     if (!running) return false;
@@ -66,8 +95,9 @@ bool EncryptZip(CKAVORODoc& document, QWidget* owner) {
     if (wasEncrypted) {
         const QString question = Tr(Str::AlreadyEncryptedQuestion, ShownPath(document, tab));
         if (AppMessageBox(question, Box::OkCancel | Box::Question, owner) != Button::Ok) return false;
-        if (QueryArcPassword(tab, running).cancelled) return false;  // the present one first
+        if (!learnPresentPassword(tab, running)) return false;
     }
+    LoadMasterKeyOnce(owner, running.hasDeclinedKey);
     const auto wanted = AskZipConversionPassword(owner, tab.title, EncryptionMethodOf({}));
     if (!wanted) return false;
     const ArcResult result =
@@ -75,6 +105,8 @@ bool EncryptZip(CKAVORODoc& document, QWidget* owner) {
     const bool done = result.code == ArcDone;
     if (done) QApplication::beep();
     running.finish();
+    if (wasEncrypted && HasKeptPassword(result, wanted->text, running))
+        AppMessageBox(ToQString("'" + tab.title + "'\n\n" + PasswordKeptText), Box::Information, owner);
     return done;
 }
 

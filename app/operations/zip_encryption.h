@@ -15,6 +15,11 @@ ArcResult GiveZipPassword(const ArcFile& file, const std::string& password, cons
 ArcResult ChangeZipPassword(const ArcFile& file, const std::string& password, const std::string& method,
                             ArcOperation& operation);
 
+// Whether the archive has the password that it had before: whoever took the question for the new one for another one
+// about the present believes that it was changed.
+bool HasKeptPassword(const ArcResult& result, const std::string& password, const ArcOperation& operation);
+constexpr const char* PasswordKeptText = "パスワードは、これまでと同じです。";
+
 // The shown ZIP archive as a whole. Both ask for what they need and show the archive again; false: it is as it was.
 bool EncryptZip(CKAVORODoc& document, QWidget* owner);
 bool DecryptZip(CKAVORODoc& document, QWidget* owner);

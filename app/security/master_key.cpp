@@ -37,6 +37,12 @@ bool LoadMasterKey(QWidget* owner, bool* authenticateOnly) {
     return true;
 }
 
+bool LoadMasterKeyOnce(QWidget* owner, bool& hasDeclined) {
+    const bool isLoaded = hasDeclined ? ArcPasswords().RequestMasterKey() : LoadMasterKey(owner);
+    hasDeclined = !isLoaded;
+    return isLoaded;
+}
+
 StoreResult UnlockPasswords(const std::string& key) {
     const StoreResult result = ArcPasswords().unlock(key);
     const bool hasLostItsFile = result.code == StoreResult::Damaged;

@@ -15,6 +15,9 @@ class QWidget;
 // dialog shows the box of that name, and its state is given back when the dialog was answered with OK.
 bool LoadMasterKey(QWidget* owner, bool* authenticateOnly = nullptr);
 
+// The same for what may want the key several times: whoever has declined once is not asked again.
+bool LoadMasterKeyOnce(QWidget* owner, bool& hasDeclined);
+
 // With the key that the user gave. Settings that were restored may have an older one than the file. The one that opens
 // the file is stored again; with the older one the file gets a new name, of which the user is to be told.
 StoreResult UnlockPasswords(const std::string& key);

@@ -12,8 +12,8 @@
 #include <QRadioButton>
 #include <QVBoxLayout>
 
+#include "app/security/arc_passwords.h"
 #include "app/security/control_numbers.h"
-#include "app/security/master_key.h"
 #include "app/security/password_generator.h"
 #include "common/look/controls.h"
 #include "common/look/look.h"
@@ -354,7 +354,7 @@ private:
 
 std::optional<NewPassword> AskNewPassword(QWidget* owner, const std::string& archive, ArchiveTypeCode type,
                                           const NewPassword& proposed, size_t others) {
-    const bool isManaged = proposed.text.empty() && LoadMasterKey(owner);
+    const bool isManaged = proposed.text.empty() && ArcPasswords().HasMasterKey();
     const Shown<PasswordDialog> dialog(owner, archive, type, proposed, others);
     if (isManaged) dialog->proposeGenerated();
     if (dialog.ask(Button::Cancel) != Button::Ok) return std::nullopt;
@@ -363,7 +363,7 @@ std::optional<NewPassword> AskNewPassword(QWidget* owner, const std::string& arc
 
 std::optional<NewPassword> AskZipConversionPassword(QWidget* owner, const std::string& archives,
                                                     const std::string& method) {
-    const bool isManaged = LoadMasterKey(owner);
+    const bool isManaged = ArcPasswords().HasMasterKey();
     const Shown<PasswordDialog> dialog(owner, archives, ArchiveTypeCode::Zip, NewPassword{{}, method});
     dialog->askToConvert();
     if (isManaged) dialog->proposeGenerated();

@@ -9,6 +9,7 @@
 #include "app/archiver/passwords.h"
 #include "app/archiver/switches.h"
 #include "app/operations/zip_encryption.h"
+#include "app/security/master_key.h"
 #include "app/security/password_dialog.h"
 #include "app/shellops/archive_requests.h"
 #include "app/shellops/reports.h"
@@ -61,6 +62,7 @@ public:
     int encrypt() {
         if (m_archives.empty()) return m_exitCode;
         if (HasDisplay()) {
+            LoadMasterKeyOnce(nullptr, m_hasDeclinedKey);
             m_wanted = AskZipConversionPassword(nullptr, displayList(m_archives), EncryptionMethodOf({}));
         } else if (const std::optional<std::string> typed = ReadNewPassword(displayList(m_archives))) {
             m_wanted = {*typed, EncryptionMethodOf({})};
@@ -72,7 +74,7 @@ public:
     int decrypt() { return changeAll(OperationKind::Decrypt, Str::ZipsDecryptedCount); }
 
 private:
-    enum class Result { Done, Skipped, Failed, Stop };
+    enum class Result { Done, InPart, Skipped, Failed, Stop };
 
     static bool isSelfExtractor(const ArcFile& file) { return file.container == ArcFile::SelfExtractor; }
 
@@ -86,7 +88,8 @@ private:
         std::ranges::stable_sort(m_left, {}, isSelfExtractor);
         // One that was passed over in haste would still open with a password that others have seen.
         const std::string left = m_left.empty() ? "" : "\n\n変更していない書庫: '" + displayList(m_left) + "'";
-        if (count > 0 && HasDisplay()) AppMessageBox(Tr(closingText, count) + ToQString(left), Box::Information);
+        const std::string kept = m_kept.empty() ? "" : "\n\n'" + displayList(m_kept) + "'\n" + PasswordKeptText;
+        if (count > 0 && HasDisplay()) AppMessageBox(Tr(closingText, count) + ToQString(kept + left), Box::Information);
         return m_exitCode;
     }
 
@@ -95,8 +98,10 @@ private:
         for (const ArcFile& archive : m_archives) {
             ArcOperation operation;
             operation.kind = kind;
+            operation.hasDeclinedKey = m_hasDeclinedKey;
             const Result result =
                 kind == OperationKind::Encrypt ? encryptOne(archive, operation) : decryptOne(archive, operation);
+            m_hasDeclinedKey = operation.hasDeclinedKey;
             if (result == Result::Done) {
                 ++count;
                 TellRequest(archive.path + (m_wanted ? ": 暗号化しました。" : ": 暗号化を解除しました。"));
@@ -104,6 +109,11 @@ private:
                 continue;
             }
             m_exitCode = exitFailed;
+            if (result == Result::InPart) {  // nobody may take its entries for protected
+                AppMessageBox(ToQString("'" + archive.path + "'\n\n一部の項目だけ、暗号化を解除しました。"),
+                              Box::Warning);
+                continue;
+            }
             const auto place = m_archives.begin() + (&archive - m_archives.data());
             m_left.insert(m_left.end(), place, result == Result::Stop ? m_archives.end() : place + 1);
             if (result == Result::Stop) break;
@@ -129,6 +139,10 @@ private:
             offerOldPasswords(operation);
             const ArcResult result = ChangeZipPassword(archive, m_wanted->text, m_wanted->method, operation);
             if (result.code == ArcDone) keepOldPasswords(operation);
+            if (HasKeptPassword(result, m_wanted->text, operation)) {
+                m_kept.push_back(archive);
+                TellRequest(archive.path + ": " + PasswordKeptText);
+            }
             const bool isStopped = operation.cancel;  // as by Ctrl+C
             if (result.code != ArcCancelled || isStopped || HasDisplay()) return resultOf(result);
             FailRequest(archive.path, "暗号化済みのため、新しいパスワードの次に今のパスワードが必要です。");
@@ -149,9 +163,10 @@ private:
             return &archive == &m_archives.front() ? Result::Stop : Result::Skipped;
         }
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, archive), operation);
-        if (result.code != ArcDone) return resultOf(result);
+        const bool isInPart = result.code == ArcSomeFailed && result.files > 0;  // where entries were skipped
+        if (result.code != ArcDone && !isInPart) return resultOf(result);
         keepOldPasswords(operation);
-        return Result::Done;
+        return isInPart ? Result::InPart : Result::Done;
     }
 
     void offerOldPasswords(ArcOperation& operation) const {
@@ -164,7 +179,9 @@ private:
         m_earlierPasswords = operation.earlierPasswords;
     }
 
-    std::vector<ArcFile> m_archives, m_left;  // m_left: those that are as they were
+    std::vector<ArcFile> m_archives;
+    std::vector<ArcFile> m_left, m_kept;  // those that are as they were, and those whose password is
+    bool m_hasDeclinedKey = false;        // as for one operation
     std::optional<NewPassword> m_wanted;
     std::optional<std::string> m_oldPassword;     // of the archive before: it is tried first
     std::vector<std::string> m_earlierPasswords;  // of those before that one

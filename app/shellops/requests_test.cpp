@@ -16,6 +16,7 @@
 #include "app/archiver/arc.h"
 #include "app/core/scripted_user.h"
 #include "app/dialogs/archive_name.h"
+#include "app/operations/zip_encryption.h"
 #include "app/widgets/long_text.h"
 #include "common/archives/stored_source.h"
 #include "common/base/descriptor.h"
@@ -33,6 +34,7 @@
 #include "common/process/process.h"
 #include "common/settings/profile.h"
 #include "common/testing/folder_test.h"
+#include "engine/dialogs/control_numbers.h"
 
 namespace fs = std::filesystem;
 
@@ -1218,6 +1220,20 @@ TEST_F(Requests, ArchivesThatDidNotGetTheNewPasswordAreNamedAtTheEnd) {
     ASSERT_FALSE(said.empty());
     EXPECT_EQ(said.back(), Tr(Str::ZipsEncryptedCount, 1) +
                                "\n\n変更していない書庫: 'other.7z', 'a.zip', 'c.zip', 'd.zip', '7z.exe', 'zip.exe'");
+}
+
+TEST_F(Requests, WhatIsSaidOfAChangedPasswordIsSo) {
+    ASSERT_EQ(tool({"7z", "a", "-pold", "a.zip", "notes.txt"}) + tool({"7z", "a", "-pother", "a.zip", "x.doc"}), 0);
+    const Answers skipsOne = {{Button::Ok, "old"}, {AskPasswordControl::Skip}};
+    EXPECT_EQ(withWindows({"-ED", "a.zip"}, skipsOne), exitFailed);
+    ASSERT_FALSE(said.empty());
+    EXPECT_TRUE(said.back().contains("一部の項目だけ、暗号化を解除しました。")) << said.back().toStdString();
+
+    ASSERT_EQ(tool({"7z", "a", "-pold", "b.zip", "notes.txt"}), 0);
+    EXPECT_EQ(asScript({"-E", "b.zip"}, "old\nold\n"), exitDone);
+    EXPECT_NE(printed.find(PasswordKeptText), printed.npos) << printed;
+    EXPECT_EQ(asScript({"-E", "b.zip"}, "new\nold\n"), exitDone);
+    EXPECT_EQ(printed.find(PasswordKeptText), printed.npos) << printed;
 }
 
 TEST_F(Requests, WhoAddsWithAPasswordIsToldWhatStaysOpen) {
