@@ -39,6 +39,22 @@ private:
     Decoder m_decoder;
 };
 
+// What the group behind `mark`, or one of those that hold it, allows in one tree of groups.
+uint64_t leastInTree(std::string_view lines, std::string_view mark, const std::filesystem::path& tree,
+                     const char* limitName) {
+    uint64_t least = MachineMemory();
+    const size_t line = lines.find(mark);
+    if (line == lines.npos) return least;
+    const std::string_view path = lines.substr(line + mark.size());
+    for (std::filesystem::path group = path.substr(0, path.find('\n'));; group = group.parent_path()) {
+        const std::string limit = ReadWhatIsThere(tree / group / limitName);  // "max" where there is none
+        uint64_t bytes = 0;
+        if (std::from_chars(limit.data(), limit.data() + limit.size(), bytes).ec == std::errc())
+            least = std::min(least, bytes);
+        if (group.empty()) return least;
+    }
+}
+
 }  // namespace
 
 uint64_t MachineMemory() {
@@ -46,18 +62,9 @@ uint64_t MachineMemory() {
 }
 
 uint64_t GroupMemory(std::string_view own, const std::filesystem::path& root) {
-    constexpr std::string_view mark = "0::/";  // of the one tree that limits memory; older ones have other numbers
-    uint64_t least = MachineMemory();
-    const size_t line = own.starts_with(mark) ? 0 : own.find("\n0::/") + 1;
-    if (!own.substr(line).starts_with(mark)) return least;
-    const std::string_view path = own.substr(line + mark.size());
-    for (std::filesystem::path group = path.substr(0, path.find('\n'));; group = group.parent_path()) {
-        const std::string limit = ReadWhatIsThere(root / group / "memory.max");  // "max" where there is none
-        uint64_t bytes = 0;
-        if (std::from_chars(limit.data(), limit.data() + limit.size(), bytes).ec == std::errc())
-            least = std::min(least, bytes);
-        if (group.empty()) return least;
-    }
+    const std::string lines = "\n" + std::string(own);
+    return std::min(leastInTree(lines, "\n0::/", root, "memory.max"),
+                    leastInTree(lines, ":memory:/", root / "memory", "memory.limit_in_bytes"));  // of older systems
 }
 
 uint64_t EncoderMemory() {

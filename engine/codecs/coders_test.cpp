@@ -165,7 +165,10 @@ TEST(Coders, TakeAPartOfTheMemoryThatTheProgramMayHave) {
     fs::create_directories(groups / "user.slice/own");
     std::ofstream(groups / "user.slice/memory.max") << "400000000\n";
     std::ofstream(groups / "user.slice/own/memory.max") << "max\n";
+    fs::create_directories(groups / "memory/container");  // the tree of older systems
+    std::ofstream(groups / "memory/container/memory.limit_in_bytes") << "300000000\n";
     for (const auto& [own, memory] : {std::pair<const char*, uint64_t>{"0::/user.slice/own\n", 400'000'000},
+                                      {"4:memory:/container/own\n0::/\n", 300'000'000},
                                       {"1:name=systemd:/\n0::/user.slice\n", 400'000'000},
                                       {"0::/\n", MachineMemory()},
                                       {"4:memory:/user.slice\n", MachineMemory()},
