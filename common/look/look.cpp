@@ -30,6 +30,7 @@
 #include "common/look/choices.h"
 #include "common/look/compositions.h"
 #include "common/look/double_clicks.h"
+#include "common/look/gtk_theme.h"
 #include "common/look/screen_readers.h"
 #include "common/look/session_bus.h"
 #include "common/look/title_bar.h"
@@ -59,6 +60,7 @@ public:
         return *wish;
     }
     uint scheme = NoWish;
+    std::optional<bool> isThemeDark = IsGtkThemeDark();
 
 private slots:
     void changed(const QDBusMessage& signal) {  // group, key and value
@@ -78,7 +80,17 @@ private:
         return value;
     }
 
+    // GTK still tells others about the change.
+    static void themeChanged() {
+        const auto follow = [] {
+            instance().isThemeDark = IsGtkThemeDark();
+            ApplyLook();
+        };
+        QMetaObject::invokeMethod(&instance(), follow, Qt::QueuedConnection);
+    }
+
     explicit DesktopWish(QObject* parent) : QObject(parent) {
+        WhenGtkThemeChanges(themeChanged);
         if (!HasSessionBus()) return;
         QDBusConnection bus = QDBusConnection::sessionBus();
         bus.connect(portal, portalPath, portalSettings, "SettingChanged", this, SLOT(changed(QDBusMessage)));
@@ -393,8 +405,9 @@ bool IsDarkMode() {
     if (hasOwnColors()) return false;
     const int64_t always = GetProfileInt({"Option", "AllWaysDarkMode"});
     if (always == 0 || always == 1) return always == 1;
-    const uint wish = DesktopWish::instance().scheme;
-    return wish == DesktopWish::NoWish ? desktopPaletteIsDark() : wish == DesktopWish::Dark;
+    const DesktopWish& wish = DesktopWish::instance();
+    if (wish.scheme != DesktopWish::NoWish) return wish.scheme == DesktopWish::Dark;
+    return wish.isThemeDark.value_or(desktopPaletteIsDark());
 }
 
 void StayOutOfSavedSessions() {
