@@ -7,6 +7,7 @@
 #include "app/document/extract_place.h"
 #include "app/frame/address_combo.h"
 #include "app/widgets/incremental_list.h"
+#include "common/look/look.h"
 #include "common/look/text.h"
 #include "common/text/path_words.h"
 
@@ -14,7 +15,8 @@ CMyDlgBar::CMyDlgBar(CommandTable& commands, QWidget* parent) : QToolBar(parent)
     setObjectName("AddressReBar");
     setWindowTitle("アドレスバー");
     setToolButtonStyle(Qt::ToolButtonIconOnly);
-    setIconSize({18, 18});
+    const int edge = GrownWithLetters(18, font());
+    setIconSize({edge, edge});
 
     const QString name = Tr(Str::AddressBarLabel);
     // The label's letter is the key of FocusAddressBar, which would be ambiguous with a key of its own.

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "app/frame/theme_pictures.h"
+#include "common/look/look.h"
 #include "common/settings/profile.h"
 
 namespace {
@@ -62,7 +63,7 @@ void CMainToolBar::takePictures() {
     }
     TakeOwnPictures(m_commands);
     const bool isSmall = wanted == ToolPicturesSmall || (wanted == ToolPicturesFromTheme && IsSmallDarkTheme());
-    const int edge = isSmall ? smallEdge : largeEdge;
+    const int edge = GrownWithLetters(isSmall ? smallEdge : largeEdge, font());
     setIconSize({edge, edge});
 }
 

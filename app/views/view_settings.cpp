@@ -317,7 +317,12 @@ int CKAVOROView::defaultWidth(Column column) const {
 
 void CKAVOROView::placeColumns() {
     EntryHeader& header = m_details->header();
-    if (header.restoreState(QByteArray::fromStdString(GetProfileBinary({"Column", "State"})))) return;
+    if (header.restoreState(QByteArray::fromStdString(GetProfileBinary({"Column", "State"})))) {
+        // The desktop may have got larger letters since, and sizes and dates would be cut.
+        const auto letter = static_cast<int>(GetProfileInt({"Column", "LetterWidth"}));
+        if (letter > 0 && letter != LetterWidth(fontMetrics())) scaleColumns(letter);
+        return;
+    }
     for (int column = 0; column < columnCount; ++column) {
         header.resizeSection(column, defaultWidth(static_cast<Column>(column)));
     }
@@ -335,6 +340,7 @@ void CKAVOROView::fitNameColumn() {
 void CKAVOROView::saveSettings() {
     endFit();
     WriteProfileBinary({"Column", "State"}, m_details->header().saveState().toStdString());
+    WriteProfileInt({"Column", "LetterWidth"}, LetterWidth(fontMetrics()));
     WriteProfileInt({"Column", "NameFollowsWindow"}, m_nameFollowsWindow);
 
     const bool showsPictures = m_thumbnails && m_mode == ViewMode::LargeIcons;

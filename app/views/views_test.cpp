@@ -759,6 +759,25 @@ TEST(EntryList, ZoomingKeepsTheProportionsOfTheColumns) {
     DeleteProfileSection("Fonts");
 }
 
+TEST(EntryList, ColumnsGrowWithTheLettersOfTheDesktop) {
+    const QFont usual = QApplication::font();
+    const auto sizeColumn = [] {
+        CKAVOROView view;
+        view.setViewMode(ViewMode::Details);
+        const int width = static_cast<QTreeView*>(view.currentWidget())->header()->sectionSize(int(Column::Size));
+        view.saveSettings();
+        return width;
+    };
+    const int before = sizeColumn();
+    EXPECT_EQ(sizeColumn(), before);
+    QFont larger = usual;
+    larger.setPointSize(2 * usual.pointSize());
+    QApplication::setFont(larger);
+    EXPECT_GT(sizeColumn(), before * 3 / 2);
+    QApplication::setFont(usual);
+    EXPECT_NEAR(sizeColumn(), before, 5);
+}
+
 TEST(EntryList, APressThatBringsUpADialogIsNotALongOne) {
     CKAVOROView view;
     view.setViewMode(ViewMode::Details);

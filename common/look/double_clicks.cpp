@@ -22,8 +22,9 @@ private:
         switch (event->type()) {
             case QEvent::MouseButtonPress: {
                 const auto& press = *static_cast<QMouseEvent*>(event);
-                m_isSecond = isSecond(press);
-                if (!m_isSecond) remember(*static_cast<QWindow*>(receiver), press);
+                auto& window = *static_cast<QWindow*>(receiver);
+                m_isSecond = isSecond(window, press);
+                if (!m_isSecond) remember(window, press);
                 return m_isSecond;
             }
             case QEvent::Enter:
@@ -54,8 +55,14 @@ private:
 
     bool hasClosed() const { return m_wasDialog && (!m_window || !m_window->isVisible()); }
 
-    bool isSecond(const QMouseEvent& press) const {
-        if (!hasClosed() || press.button() != m_button) return false;
+    // Menus also get the presses beside them, which close them.
+    bool isOnNewMenu(const QWindow& window, const QMouseEvent& press) const {
+        return window.type() == Qt::Popup && &window != m_window &&
+               QRect(QPoint(), window.size()).contains(press.position().toPoint());
+    }
+
+    bool isSecond(const QWindow& window, const QMouseEvent& press) const {
+        if ((!hasClosed() && !isOnNewMenu(window, press)) || press.button() != m_button) return false;
         const QStyleHints& user = *QGuiApplication::styleHints();
         const QPointF way = press.globalPosition() - m_place;
         return press.timestamp() - m_time < static_cast<quint64>(user.mouseDoubleClickInterval()) &&

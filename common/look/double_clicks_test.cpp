@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QMenu>
 #include <QMouseEvent>
 #include <QPushButton>
 #include <QStyleHints>
@@ -52,6 +53,28 @@ TEST(DoubleClicks, EndWithTheDialogThatTheFirstClickCloses) {
         click(below, place, time);
         click(below, place, time + 1);
         EXPECT_EQ(clicks, counting + 2) << "both were meant for this window";
+        time += 10 * interval;
+    }
+}
+
+TEST(DoubleClicks, ChooseNothingFromTheMenuThatTheFirstClickOpens) {
+    EndDoubleClicksWithDialogs();
+    const int interval = QGuiApplication::styleHints()->mouseDoubleClickInterval();
+    QPushButton title;
+    QMenu menu;
+    int chosen = 0;
+    QObject::connect(menu.addAction("ツールバー"), &QAction::triggered, [&] { ++chosen; });
+    QObject::connect(&title, &QPushButton::pressed, [&] { menu.popup(title.pos()); });
+    title.setGeometry(0, 0, 500, 500);
+    title.show();
+    const QPoint place = title.pos() + QRect(QPoint(), menu.sizeHint()).center();
+    int time = 1000 * interval;  // long after other tests
+    for (const int later : {interval / 2, interval}) {
+        click(title, place, time);
+        ASSERT_TRUE(menu.isVisible());
+        click(menu, place, time + later);
+        EXPECT_EQ(chosen, later == interval) << later;
+        menu.close();
         time += 10 * interval;
     }
 }

@@ -10,6 +10,7 @@
 #include <QDBusMessage>
 #include <QDBusReply>
 #include <QDBusVariant>
+#include <QFontInfo>
 #include <QGroupBox>
 #include <QIcon>
 #include <QKeyEvent>
@@ -23,11 +24,13 @@
 #include <QStyleOption>
 #include <QThread>
 #include <QWindow>
+#include <algorithm>
 #include <atomic>
 
 #include "common/look/choices.h"
 #include "common/look/compositions.h"
 #include "common/look/double_clicks.h"
+#include "common/look/gtk_theme.h"
 #include "common/look/screen_readers.h"
 #include "common/look/session_bus.h"
 #include "common/look/title_bar.h"
@@ -57,6 +60,7 @@ public:
         return *wish;
     }
     uint scheme = NoWish;
+    std::optional<bool> isThemeDark = IsGtkThemeDark();
 
 private slots:
     void changed(const QDBusMessage& signal) {  // group, key and value
@@ -76,7 +80,17 @@ private:
         return value;
     }
 
+    // GTK still tells others about the change.
+    static void themeChanged() {
+        const auto follow = [] {
+            instance().isThemeDark = IsGtkThemeDark();
+            ApplyLook();
+        };
+        QMetaObject::invokeMethod(&instance(), follow, Qt::QueuedConnection);
+    }
+
     explicit DesktopWish(QObject* parent) : QObject(parent) {
+        WhenGtkThemeChanges(themeChanged);
         if (!HasSessionBus()) return;
         QDBusConnection bus = QDBusConnection::sessionBus();
         bus.connect(portal, portalPath, portalSettings, "SettingChanged", this, SLOT(changed(QDBusMessage)));
@@ -226,17 +240,35 @@ public:
         }
     }
 
-    // Under Wayland, Qt's own window frames shift menus to the right. One that was fitted exactly to the screen's edge
-    // would stand out, and the desktop would turn it over, a whole width away from the mouse.
+    // Menus: under Wayland, Qt's own window frames shift them to the right. One that was fitted exactly to the screen's
+    // edge would stand out, and the desktop would turn it over, a whole width away from the mouse.
+    // Boxes and pictures: who needs large letters could not tell them apart if they stayed small.
     int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
-        return metric == PM_MenuDesktopFrameWidth ? windowFrame : QProxyStyle::pixelMetric(metric, option, widget);
+        const int usual = QProxyStyle::pixelMetric(metric, option, widget);
+        switch (metric) {
+            case PM_MenuDesktopFrameWidth:
+                return windowFrame;
+            case PM_IndicatorWidth:
+            case PM_IndicatorHeight:
+            case PM_ExclusiveIndicatorWidth:
+            case PM_ExclusiveIndicatorHeight:
+            case PM_ButtonIconSize:
+            case PM_SmallIconSize:
+                return GrownWithLetters(usual, widget ? widget->font() : QApplication::font());
+            default:
+                return usual;
+        }
     }
 
-    // Texts with a letter for the keyboard would nearly touch the edges.
+    // Buttons: texts with a letter for the keyboard would nearly touch the edges.
+    // Menus: Fusion paints the column for ticks as wide as a line is high, but leaves room for that of small letters
+    // only, and would cut the longest texts.
     QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& size,
                            const QWidget* widget) const override {
         const QSize result = QProxyStyle::sizeFromContents(type, option, size, widget);
-        return type == CT_PushButton ? result + QSize(buttonRoom, 0) : result;
+        if (type == CT_PushButton) return result + QSize(buttonRoom, 0);
+        if (type != CT_MenuItem) return result;
+        return result + QSize(std::max(result.height() - usualMenuLine, 0), 0);
     }
 
 private:
@@ -251,7 +283,7 @@ private:
             field->setAccessibleDescription(text);
     }
 
-    static constexpr int buttonRoom = 12, menuMargin = 6, windowFrame = 3;
+    static constexpr int buttonRoom = 12, menuMargin = 6, windowFrame = 3, usualMenuLine = 24;
     static constexpr QColor menuLine{80, 80, 80}, checkedFace{60, 60, 60}, hotFace{80, 80, 80},
         pressedFace{114, 114, 114};
 
@@ -373,8 +405,9 @@ bool IsDarkMode() {
     if (hasOwnColors()) return false;
     const int64_t always = GetProfileInt({"Option", "AllWaysDarkMode"});
     if (always == 0 || always == 1) return always == 1;
-    const uint wish = DesktopWish::instance().scheme;
-    return wish == DesktopWish::NoWish ? desktopPaletteIsDark() : wish == DesktopWish::Dark;
+    const DesktopWish& wish = DesktopWish::instance();
+    if (wish.scheme != DesktopWish::NoWish) return wish.scheme == DesktopWish::Dark;
+    return wish.isThemeDark.value_or(desktopPaletteIsDark());
 }
 
 void StayOutOfSavedSessions() {
@@ -402,6 +435,11 @@ void ApplyLook() {
     if (!places.contains("/usr/share/icons")) QIcon::setThemeSearchPaths(places << "/usr/share/icons");
     QIcon::setFallbackThemeName("breeze");
     QIcon::setThemeName(dark ? "breeze-dark" : "breeze");
+}
+
+int GrownWithLetters(int size, const QFont& font) {
+    constexpr int halfOfUsual = 8;  // pixels; pictures stay sharp when they grow by halves
+    return std::max(size, size * (QFontInfo(font).pixelSize() / halfOfUsual) / 2);
 }
 
 int LetterWidth(const QFontMetrics& font) {

@@ -23,6 +23,9 @@ void ApplyLook();
 // command with which Qt would have it started names no archives. Once, at start.
 void StayOutOfSavedSessions();
 
+// The size of a picture or box that is made for usual letters, beside letters of this font.
+int GrownWithLetters(int size, const QFont& font);
+
 // What a letter of running text takes. QFontMetrics::averageCharWidth tells the full width of fonts with kanji.
 int LetterWidth(const QFontMetrics& font);
 

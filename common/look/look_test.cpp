@@ -218,6 +218,28 @@ TEST(Look, MenusKeepRoomForAWindowFrameAtTheEdgeOfTheScreen) {
     EXPECT_EQ(menu.geometry().right(), screen.right() - 3);
 }
 
+// For who sees badly.
+TEST(Look, BesideLargeLettersBoxesGrowAndMenusShowWholeTexts) {
+    ApplyLook();
+    QFont large = QApplication::font();
+    large.setPixelSize(32);
+    QCheckBox box("上書き");
+    const auto edge = [&] { return box.style()->pixelMetric(QStyle::PM_IndicatorWidth, nullptr, &box); };
+    const int usual = edge();
+    box.setFont(large);
+    EXPECT_EQ(edge(), 2 * usual);
+
+    QMenu menu;
+    menu.setFont(large);
+    menu.addAction("最新の情報に更新")->setCheckable(true);
+    const int fitting = menu.sizeHint().width();
+    const auto picture = [&](int width) {
+        menu.setFixedWidth(width);
+        return menu.grab(QRect(0, 0, fitting - 5, menu.sizeHint().height())).toImage();  // without the edge
+    };
+    EXPECT_EQ(picture(fitting), picture(2 * fitting));
+}
+
 TEST(DialogPlace, BeginsInTheMiddleOfItsOwner) {
     QWidget owner;
     owner.setGeometry(100, 100, 501, 401);

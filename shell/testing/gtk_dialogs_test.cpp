@@ -36,3 +36,15 @@ TEST_F(GtkDialogs, SavingAsksBeforeItReplacesAFileAndTheProgramEndsWhenItIsTold)
     shell("kill $(" + std::string(mainWindow) + " getwindowpid)");
     EXPECT_TRUE(waitFor(std::string("! ") + mainWindow));
 }
+
+TEST_F(GtkDialogs, TheProgramIsAsDarkAsTheThemeOfGtk) {
+    for (const std::string theme : {"HighContrast", "HighContrastInverse"}) {
+        start("env XDG_CURRENT_DESKTOP=MATE GTK_THEME=" + theme + " .local/lib/kavoro/kavoro");
+        const std::string window = "xdotool search --onlyvisible --name '^Kavoro$'";
+        ASSERT_TRUE(waitFor(window));
+        const std::string look = shell("xprop -id $(" + window + " | head -1) _GTK_THEME_VARIANT").output;
+        EXPECT_EQ(look.find("dark") != std::string::npos, theme == "HighContrastInverse") << look;
+        shell("kill $(" + window + " getwindowpid)");
+        ASSERT_TRUE(waitFor("! " + window));
+    }
+}

@@ -1,0 +1,61 @@
+#include "common/look/gtk_theme.h"
+
+#include <dlfcn.h>
+
+#include <initializer_list>
+
+namespace {
+
+// What is needed of GTK and GObject, as their headers declare it.
+struct Colour {
+    double red, green, blue, alpha;
+};
+using Settings = void*();
+using NewWindow = void*(int type);
+using StyleOf = void*(void* widget);
+using TextColour = void(void* style, unsigned state, Colour* colour);
+using Destroy = void(void* widget);
+using Connect = unsigned long(void* sender, const char* signal, void (*receiver)(), void* data, void* destroy,
+                              int flags);
+
+void* loadedGtk() {
+    return dlopen("libgtk-3.so.0", RTLD_LAZY | RTLD_NOLOAD);
+}
+
+template <typename Function>
+Function* find(void* library, const char* name) {
+    return library ? reinterpret_cast<Function*>(dlsym(library, name)) : nullptr;
+}
+
+// Null also where GTK has found no display.
+void* settingsOf(void* gtk) {
+    auto* const settings = find<Settings>(gtk, "gtk_settings_get_default");
+    return settings ? settings() : nullptr;
+}
+
+}  // namespace
+
+std::optional<bool> IsGtkThemeDark() {
+    void* const gtk = loadedGtk();
+    auto* const newWindow = find<NewWindow>(gtk, "gtk_window_new");
+    auto* const styleOf = find<StyleOf>(gtk, "gtk_widget_get_style_context");
+    auto* const textColour = find<TextColour>(gtk, "gtk_style_context_get_color");
+    auto* const destroy = find<Destroy>(gtk, "gtk_widget_destroy");
+    if (!newWindow || !styleOf || !textColour || !destroy || !settingsOf(gtk)) return std::nullopt;
+
+    // Themes name their colours as they like, but all of them have light texts on a dark ground.
+    void* const window = newWindow(0);  // is never shown
+    Colour text{};
+    textColour(styleOf(window), 0, &text);
+    destroy(window);
+    return text.red + text.green + text.blue > 1.5;
+}
+
+void WhenGtkThemeChanges(void (*changed)()) {
+    void* const gtk = loadedGtk();
+    void* const settings = settingsOf(gtk);
+    auto* const connect = find<Connect>(gtk, "g_signal_connect_data");
+    if (!settings || !connect) return;
+    for (const char* signal : {"notify::gtk-theme-name", "notify::gtk-application-prefer-dark-theme"})
+        connect(settings, signal, changed, nullptr, nullptr, 0);
+}
