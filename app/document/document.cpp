@@ -9,12 +9,12 @@
 
 #include "app/archiver/site_commands.h"
 #include "app/core/look_up.h"
+#include "app/document/renamed_archives.h"
 #include "app/document/tab_work.h"
 #include "app/document/work_archives.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/settings/profile.h"
-#include "common/text/names.h"
 #include "common/text/texts.h"
 
 namespace {
@@ -68,25 +68,22 @@ TabData* CKAVORODoc::findRenamed(const std::string& path) const {
 }
 
 bool CKAVORODoc::followExchanged() {
-    const auto mayMatter = [](const auto& tab) { return !tab->openedItems.empty() || !IsComposed(tab->path); };
-    if (m_operation || std::ranges::none_of(m_tabs, mayMatter)) return false;
+    const auto isLent = [](const auto& tab) { return !tab->openedItems.empty(); };
+    if (m_operation || std::ranges::none_of(m_tabs, isLent)) return false;
+    const bool areRenamed = followRenamed();
     std::set<std::string> paths;
     for (const auto& tab : m_tabs) {
         if (!tab->isFree() && !tab->isSite()) paths.insert(tab->path);
     }
     // One that lies on a dead disk would stop the window each time, and take one thread after another.
-    if (m_isLookingAtAll->exchange(true)) return false;
+    if (m_isLookingAtAll->exchange(true)) return areRenamed;
     const auto files = LookUpAtOnce([paths, isLooking = m_isLookingAtAll] {
         std::map<std::string, FileStamp> found;
-        for (const std::string& path : paths) {
-            if (found.emplace(path, fileStamp(path)).first->second != FileStamp{}) continue;
-            const std::string composed = NfdToNfcName(path, true);
-            found.emplace(composed, fileStamp(composed));
-        }
+        for (const std::string& path : paths) found.emplace(path, fileStamp(path));
         *isLooking = false;
         return found;
     });
-    if (!files || files->size() < 2) return false;
+    if (!files || files->size() < 2) return areRenamed;
     std::map<TabData*, std::string> moved;
     for (const auto& tab : m_tabs) {
         const FileStamp& read = tab->entries->stamp;
@@ -105,7 +102,45 @@ bool CKAVORODoc::followExchanged() {
         tab->stamp = tab->entries->stamp;
     }
     for (const auto& [tab, path] : moved) emit listingChanged(tab);
-    return !moved.empty();
+    return areRenamed || !moved.empty();
+}
+
+std::vector<ArcFile> CKAVORODoc::listedArchives() const {
+    std::vector<ArcFile> listed;
+    for (const auto& tab : m_tabs) {
+        const FileStamp& read = tab->entries->stamp;
+        if (!tab->isNew && !tab->isSite() && read != FileStamp{} && !IsWorkCopy(tab->path))
+            listed.emplace_back(*tab).stamp = read;
+    }
+    return listed;
+}
+
+bool CKAVORODoc::followRenamed() {
+    const std::vector<ArcFile> listed = listedArchives();
+    if (m_operation || listed.empty() || m_isLookingAtAll->exchange(true)) return false;
+    const auto renamed = LookUpAtOnce([listed, isLooking = m_isLookingAtAll] {
+        const auto found = FindRenamed(listed);
+        *isLooking = false;
+        return found;
+    });
+    return renamed && followRenamed(*renamed);
+}
+
+bool CKAVORODoc::followRenamed(const std::map<std::string, std::string>& renamed) {
+    bool areThere = false;
+    for (const auto& [before, now] : renamed) {
+        TabData* const tab = findTab(before);
+        if (m_operation || !tab || findTab(now)) continue;  // the user has gone on meanwhile
+        const std::string shown = ShownPath(*this, *tab);
+        const bool wasMissed = tab->stamp == FileStamp{};  // then its edits are offered once more
+        showMoved(*tab, now);
+        if (!wasMissed) tab->stamp = tab->entries->stamp;
+        m_closedCopies.followOuter(shown, now);
+        emit archiveRenamed(before, now);
+        emit listingChanged(tab);
+        areThere = true;
+    }
+    return areThere;
 }
 
 size_t CKAVORODoc::placeOf(const TabData& tab) const {

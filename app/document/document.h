@@ -4,6 +4,7 @@
 #include <QObject>
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -31,10 +32,14 @@ public:
     // runs, which may work for it.
     TabData* findRenamed(const std::string& path) const;
     // Archives that have exchanged their names since they were read, as levels in another order, stay in their tabs
-    // when editors have something of them, which would else go into the wrong one. So do those that came from a Mac and
-    // whose names a sync program has composed since: nobody sees a difference. To be asked before a list is read again:
-    // that forgets where it came from. False: there are none.
+    // when editors have something of them, which would else go into the wrong one. To be asked before a list is read
+    // again: that forgets where it came from. So do those that followRenamed finds. False: there are none.
     bool followExchanged();
+    // Archives whose files have only got other names in their folders, as FindRenamed tells, stay in their tabs, which
+    // go on with these. False: there are none. Without an answer yet it waits for the disks, half a second at most.
+    bool followRenamed(const std::map<std::string, std::string>& renamed);
+    bool followRenamed();
+    std::vector<ArcFile> listedArchives() const;  // with their stamps then, for FindRenamed
     size_t placeOf(const TabData& tab) const;
     TabData* findTab(const std::weak_ptr<TabData>& meant) const;  // null: it has been closed meanwhile
     // The setting MaxTab limits them. Beyond it an empty tab makes room, else the first whose archive can go without a
@@ -117,6 +122,8 @@ signals:
     void stopWanted();                                         // the user has had enough of what runs
     void logWanted(const std::string& log, LogCounts counts);  // to be shown in the log window
     void openWanted(const std::string& path, const std::string& inside);  // an archive that had to wait
+    // By another program, and its tab shows it under that name.
+    void archiveRenamed(const std::string& before, const std::string& now);
 
 private:
     friend struct RunningOperation;

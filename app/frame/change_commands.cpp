@@ -165,7 +165,7 @@ void BindChangeCommands(CMainFrame& window) {
     commands.bind(Cmd::Refresh, [&] {
         TabData& tab = document.current();
         const bool mayBeLost = !tab.isSite() && document.lookAtFile(tab) == FileStamp{};
-        if (mayBeLost && !IsThere(tab.path) && !document.followExchanged()) return CloseLostArchives(window);
+        if (mayBeLost && !IsThere(tab.path)) return CloseLostArchives(window);
         WriteBackThroughout(document, tab);
         if (tab.isSite()) GiveUpCopies(document, tab);
         document.refresh(tab);

@@ -116,6 +116,7 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     // A minimised window could hardly ask its questions.
     if (isMinimized()) showNormal();
     if (!NameField::finishTyping()) return event->ignore();
+    if (!AtWork::isHandler()) m_document.followRenamed();  // what is opened again next time has its new name
     const std::vector<std::string> open = openPaths();
     const bool awaitsWindow = m_tabDrags->isHandingOver();
     if (awaitsWindow)

@@ -4,12 +4,15 @@
 #include <algorithm>
 #include <chrono>
 #include <ctime>
+#include <filesystem>
+#include <map>
 #include <set>
 #include <span>
 #include <tuple>
 
 #include "app/core/application.h"
 #include "app/core/look_up.h"
+#include "app/document/renamed_archives.h"
 #include "app/document/work_archives.h"
 #include "app/frame/main_frame.h"
 #include "app/frame/program_menus.h"
@@ -28,11 +31,17 @@ struct FileNow {
     bool isThere = false;
     FileStamp stamp;
     Access access = Access::Changeable;
+    std::map<std::string, std::string> renamed;  // when it is missing, of the open archives in its folder
 };
 
-FileNow lookAt(const std::string& path) {
+FileNow lookAt(const std::string& path, std::vector<ArcFile> open) {
     std::error_code ignored;
-    return {IsThere(path), fileStamp(path), CheckFileWritable(path, ignored)};
+    FileNow file{IsThere(path), fileStamp(path), CheckFileWritable(path, ignored), {}};
+    const std::filesystem::path folder = std::filesystem::path(path).parent_path();
+    // Others may lie on a disk that does not answer.
+    std::erase_if(open, [&](const ArcFile& one) { return std::filesystem::path(one.path).parent_path() != folder; });
+    if (!file.isThere) file.renamed = FindRenamed(open);
+    return file;
 }
 
 constexpr int64_t longestPause = 3;  // seconds between two writes of a download or copy
@@ -70,7 +79,7 @@ void check(CMainFrame& window, TabData& tab, const FileNow& file) {
         tab.access = file.access;
         ShowTitle(document, window);
         window.commands().update();
-    } else if (document.followExchanged()) {
+    } else if (document.followRenamed(file.renamed)) {
         CheckShownArchive(window);
     } else if (tab.stamp != file.stamp) {
         CloseLostArchives(window);
@@ -112,12 +121,15 @@ void CheckShownArchive(CMainFrame& window) {
         });
     };
     LookUp(
-        &window, [path = shown.path] { return lookAt(path); }, take);
+        &window, [path = shown.path, open = document.listedArchives()] { return lookAt(path, open); }, take);
 }
 
 bool PutBackBeforeWork(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     TabData& tab = document.current();
+    // It may have been renamed in a file manager, from which the very same click has brought him back.
+    const auto isMissing = [path = tab.path] { return !IsThere(path); };
+    if (tab.hadFile() && LookUpAtOnce(isMissing).value_or(false)) document.followRenamed();
     if (!AwaitsWriteBack(document, tab)) return true;
     const auto meant = whatIsMeant(window);
     const bool isLost = !tab.isSite() && document.lookAtFile(tab) == FileStamp{};

@@ -42,6 +42,7 @@
 #include "app/frame/tool_commands.h"
 #include "app/frame/update_commands.h"
 #include "app/frame/window_title.h"
+#include "app/operations/clipboard_entries.h"
 #include "app/operations/moved_copies.h"
 #include "app/operations/release_tab.h"
 #include "app/operations/save_as.h"
@@ -217,6 +218,8 @@ void CMainFrame::connectDocument() {
         else
             m_tabs->refill();
     });
+    connect(&m_document, &CKAVORODoc::archiveRenamed, this,
+            [](const std::string& before, const std::string& now) { FollowEntriesOnClipboard(before, now, false); });
     connect(&m_document, &CKAVORODoc::busyChanged, this, &CMainFrame::showBusy);
     giveMemoryBack(m_document, this);
     connect(&m_document, &CKAVORODoc::operationChanged, this,

@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <QClipboard>
 #include <QCloseEvent>
 #include <QCoreApplication>
+#include <QGuiApplication>
 #include <QLabel>
 #include <QMenuBar>
 #include <QStatusBar>
@@ -34,6 +36,7 @@
 #include "app/operations/store_files.h"
 #include "app/operations/take_transfer.h"
 #include "app/operations/transfer.h"
+#include "app/operations/transfer_data.h"
 #include "app/views/entry_view.h"
 #include "app/views/folder_tree.h"
 #include "common/base/places.h"
@@ -164,8 +167,9 @@ TEST_F(MainFrame, AnArchiveIsOpenedBehindTheTabWhoseEditIsPutOff) {
     EXPECT_TRUE(document.findTab(other));
 }
 
-TEST_F(MainFrame, AnArchiveThatWasRenamedIsOpenedInItsTabAndGetsItsEdits) {
-    const std::string renamed = folder / "renamed.zip";
+TEST_F(MainFrame, AnArchiveThatWasMovedIsOpenedInItsTabAndGetsItsEdits) {
+    const std::string renamed = folder / "elsewhere/renamed.zip";
+    fs::create_directories(folder / "elsewhere");
     for (const bool isMissed : {false, true}) {
         SCOPED_TRACE(isMissed);
         const std::string path = archiveToEdit("late.zip");
@@ -196,6 +200,52 @@ TEST_F(MainFrame, AnArchiveThatWasRenamedIsOpenedInItsTabAndGetsItsEdits) {
         EXPECT_TRUE(document.closeOtherTabs(nullptr)) << "and nothing is left to ask";
         fs::remove(renamed);
     }
+}
+
+TEST_F(MainFrame, AnArchiveThatIsRenamedInItsFolderStaysInItsTabAndGetsItsEdits) {
+    std::string path = archiveToEdit("0.zip");
+    window.openArchives({path});
+    settle();
+    const std::string copy = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
+    const std::function<void()> waysBack[] = {
+        [&] { activate(window); },
+        [&] { window.commands().action(Cmd::Refresh)->trigger(); },
+        [&] { window.commands().action(Cmd::TestArchive)->trigger(); },
+        [&] { document.closeOtherTabs(nullptr); },
+    };
+    std::string saved = "saved late";
+    for (const auto& comeBack : waysBack) {
+        const std::string renamed = folder / (std::to_string(saved.size()) + ".zip");
+        std::ofstream(copy) << saved;
+        fs::rename(path, renamed);
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        comeBack();
+        settle();
+        ASSERT_FALSE(user.said.empty());
+        EXPECT_TRUE(user.said[0].startsWith(Tr(Str::OpenedFileChangedUpdateQuestion, "late.txt")));
+        EXPECT_EQ(entrySize(renamed), saved.size());
+        path = renamed;
+        saved += " again";
+    }
+    EXPECT_TRUE(document.current().isFree());
+}
+
+TEST_F(MainFrame, WhatHangsOnAnArchiveFollowsItsNewNameAlsoWithoutEdits) {
+    const std::string path = archiveToEdit("a.zip"), renamed = folder / "b.zip";
+    window.openArchives({path});
+    settle();
+    window.list().selectPaths({"late.txt"});
+    window.commands().action(Cmd::CopyEntries)->trigger();
+    fs::rename(path, renamed);
+    const ScriptedUser user;
+    window.commands().action(Cmd::Refresh)->trigger();
+    settle();
+    EXPECT_TRUE(user.said.empty());
+    EXPECT_EQ(document.current().path, renamed);
+    EXPECT_TRUE(window.windowTitle().contains("b.zip"));
+    const auto* copied = qobject_cast<const TransferData*>(QGuiApplication::clipboard()->mimeData());
+    ASSERT_TRUE(copied);
+    EXPECT_EQ(copied->transfer().archive, renamed);
 }
 
 TEST_F(MainFrame, ArchivesThatHaveExchangedTheirNamesKeepTheirTabsAndEdits) {

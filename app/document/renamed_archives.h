@@ -1,0 +1,12 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "common/archives/probe.h"
+
+// Among open archives with the stamps that they were listed with: those whose files have only got another name in their
+// folders, as in a file manager, and the paths by then. Only what is certain: neither parts of a set, nor what other
+// programs put aside when they save or keep two states of a file. Takes a moment when there are some.
+std::map<std::string, std::string> FindRenamed(const std::vector<ArcFile>& open);

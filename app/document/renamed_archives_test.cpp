@@ -1,0 +1,51 @@
+#include "app/document/renamed_archives.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
+    const fs::path folder = fs::temp_directory_path() / "renamed archives", before = folder / "a.zip";
+    const struct {
+        const char *now, *beside;  // another file there
+        bool isFound;
+    } cases[] = {
+        {"b.zip", "c.zip", true},
+        {"a old.ZIP", "c.zip", true},
+        {"a.zip~", "c.zip", false},
+        {"a.bak", "c.zip", false},
+        {".trashed-1-a.zip", "c.zip", false},
+        {"a.sync-conflict-20270102.zip", "c.zip", false},
+        {"a (競合コピー).zip", "c.zip", false},
+        {"b.zip", "a.zip", false},  // it is there, and the other one its backup
+        {"b.zip", "a.z01", false},  // the rest of its set
+        {"sub/b.zip", "c.zip", false},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(std::string(one.now) + " " + one.beside);
+        fs::remove_all(folder);
+        fs::create_directories(folder / "sub");
+        std::ofstream(before) << "archive";
+        const ArcFile open{.path = before, .type = ArchiveTypeCode::Zip, .stamp = fileStamp(before)};
+        fs::rename(before, folder / one.now);
+        std::ofstream(folder / one.beside) << "another";
+        std::map<std::string, std::string> found;
+        if (one.isFound) found.emplace(before, folder / one.now);
+        EXPECT_EQ(FindRenamed({open}), found);
+    }
+    fs::remove_all(folder);
+    fs::create_directories(folder);
+    std::ofstream(before) << "archive";
+    const ArcFile open{.path = before, .type = ArchiveTypeCode::Zip, .stamp = fileStamp(before)};
+    fs::rename(before, folder / "b.zip");
+    const ArcFile taken{.path = folder / "b.zip", .type = ArchiveTypeCode::Zip, .stamp = {.inode = 1}};
+    EXPECT_TRUE(FindRenamed({open, taken}).empty()) << "another tab shows what has that name";
+    fs::create_hard_link(folder / "b.zip", folder / "c.zip");
+    EXPECT_TRUE(FindRenamed({open}).empty()) << "either may be meant";
+    fs::remove(folder / "c.zip");
+    std::ofstream(folder / "b.zip", std::ios::app) << "changed";
+    EXPECT_TRUE(FindRenamed({open}).empty());
+}
