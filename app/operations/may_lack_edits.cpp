@@ -51,27 +51,27 @@ const char* wayFor(const ArchivesThatLackEdits& lacking) {
 
 ArchivesThatLackEdits ArchivesLackingEdits(const std::vector<std::string>& items) {
     ArchivesThatLackEdits found;
-    for (const fs::path& archive : ArchivesAwaitingEdits(items)) {
-        const QString lacking = lackingIn(archive);
-        if (lacking == "nothing") continue;
-        found.archives.push_back(archive);
+    const auto isFound = [&](const fs::path& archive) {
+        return std::ranges::find(found.archives, archive) != found.archives.end();
+    };
+    const auto add = [&](const fs::path& archive, const QString& lacking) {
+        if (!isFound(archive)) found.archives.push_back(archive);
         found.areRefusing &= lacking == "refused";
         found.areOpen &= lacking != "closed";
-    }
-    const auto addClosed = [&](const std::vector<fs::path>& archives) {
-        for (const fs::path& archive : archives) {
-            if (std::ranges::find(found.archives, archive) == found.archives.end()) found.archives.push_back(archive);
-            found.areRefusing = found.areOpen = false;
-        }
     };
-    addClosed(ArchivesEditedSinceClosing(items));
+    for (const fs::path& archive : ArchivesAwaitingEdits(items)) {
+        if (const QString lacking = lackingIn(archive); lacking != "nothing") add(archive, lacking);
+    }
+    for (const fs::path& archive : ArchivesEditedSinceClosing(items)) add(archive, "closed");
     std::vector<fs::path> rescued = ArchivesOfRescuedEdits(items);
+    std::erase_if(rescued, isFound);
     if (rescued.empty()) return found;
     const std::set<std::string> offering = ArchivesToGetEdits();
-    std::erase_if(rescued, [&](const fs::path& archive) {
-        return !offering.contains(archive) && lackingIn(archive) != "closed";  // by a window that is still open
-    });
-    addClosed(rescued);
+    for (const fs::path& archive : rescued) {
+        // A window that has closed the archive may still be open, or one shows it and the user has put the edit off.
+        const QString lacking = offering.contains(archive) ? QString("closed") : lackingIn(archive);
+        if (!lacking.isEmpty() && lacking != "nothing") add(archive, lacking);
+    }
     return found;
 }
 

@@ -11,7 +11,7 @@ class QWidget;
 
 // Those among the items of which ArchivesAwaitingEdits knows, without those whose edits the user does not want there: a
 // window that answers in time can tell. Then those that were edited since they were closed, also when the user was told
-// of that: until he opens such an archive, it lacks the edit.
+// of that: until he opens such an archive and decides, it lacks the edit.
 struct ArchivesThatLackEdits {
     std::vector<std::filesystem::path> archives;
     bool areRefusing = true;  // none of them can be changed

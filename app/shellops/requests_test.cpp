@@ -564,7 +564,8 @@ TEST_F(Requests, AnArchiveDoesNotLeaveUnawaresWithoutWhatWasEditedInIt) {
     told.isRescued = true;
     laid.settle(copy, told);
     EXPECT_EQ(questionsWhileWindowSays("nothing"), 0u);
-    EXPECT_EQ(questionsWhileWindowSays("closed"), 1u) << "it still offers what the user was told of";
+    EXPECT_EQ(questionsWhileWindowSays("edits"), 1u) << "the user has put off what he was told of";
+    EXPECT_EQ(questionsWhileWindowSays("closed"), 1u) << "it still offers that";
     EXPECT_TRUE(!said.empty() && said.front().contains("書庫を開いて"));
     EXPECT_EQ(asScript({"-m", "year.zip", "in"}), exitDone) << printed;
     EXPECT_FALSE(IsThere("in"));

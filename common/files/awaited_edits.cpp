@@ -98,5 +98,5 @@ std::vector<fs::path> ArchivesEditedSinceClosing(const std::vector<std::string>&
 }
 
 std::vector<fs::path> ArchivesOfRescuedEdits(const std::vector<std::string>& items) {
-    return archivesOf(&LaidFolder::rescued, laidAnywhere(), items);
+    return archivesOf(&LaidFolder::rescuedEdits, laidAnywhere(), items);
 }

@@ -83,8 +83,12 @@ LaidFolder::States statesIn(const std::string& record, const fs::path& folder) {
         return text;
     };
     next();  // the marks
-    for (auto path = next(), state = next(); path && state; path = next(), state = next())
-        states.insert_or_assign(folder / *path, fromText(*state));
+    for (auto path = next(), state = next(); path && state; path = next(), state = next()) {
+        LaidState& known = states[folder / *path];
+        const std::optional<uint32_t> before = known.isRescued ? known.crcBefore : known.crc;
+        known = fromText(*state);
+        if (known.isRescued) known.crcBefore = before;
+    }
     return states;
 }
 
@@ -265,6 +269,15 @@ std::vector<fs::path> LaidFolder::edited() const {
 
 std::vector<fs::path> LaidFolder::rescued() const {
     return rescuedAmong(statesIn(ReadWhatIsThere(record()), path), false);
+}
+
+std::vector<fs::path> LaidFolder::rescuedEdits() const {
+    States states = statesIn(ReadWhatIsThere(record()), path);
+    std::erase_if(states, [](const auto& one) {
+        const LaidState& state = one.second;
+        return !state.crcBefore || state.crc == state.crcBefore;
+    });
+    return rescuedAmong(states, false);
 }
 
 std::vector<fs::path> LaidFolder::savedSinceRescue() const {

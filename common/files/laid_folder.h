@@ -19,7 +19,8 @@ struct LaidState {
     FileTime writeTime = NoTime;
     FileTime changeTime = NoTime;  // st_ctim, which no program can set; NoTime: not known
     std::optional<uint32_t> crc;
-    bool isRescued = false;  // it lies in Data/rescued, too, and its archive may still get it
+    bool isRescued = false;             // it lies in Data/rescued, too, and its archive may still get it
+    std::optional<uint32_t> crcBefore;  // of a rescued file: as it was laid or settled last
 };
 
 // The present state, with its checksum: reads the whole file.
@@ -73,6 +74,8 @@ public:
     std::vector<std::filesystem::path> edited() const;
     // What was work until it was rescued, and nobody has saved since.
     std::vector<std::filesystem::path> rescued() const;
+    // The part of it that the program itself has laid there, without files that hold the same as before.
+    std::vector<std::filesystem::path> rescuedEdits() const;
     // What was rescued in an earlier state than it has now.
     std::vector<std::filesystem::path> savedSinceRescue() const;
 

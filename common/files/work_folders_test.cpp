@@ -519,6 +519,7 @@ TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
         const fs::path other = open(archives / "other.zip"), moved = other / "sub/edited.txt";
         std::ofstream(other / "beside.txt") << "no entry";
         std::ofstream(moved) << "edited";
+        fs::last_write_time(other / "untouched.txt", fs::file_time_type::clock::now());  // saved as it was
         NameEntryOf(moved, "edited.txt", fs::temp_directory_path() / "late.zip");
         NameEntryOf(moved, "renamed.txt");
     });
@@ -554,7 +555,7 @@ TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
     EXPECT_EQ(ArchivesEditedSinceClosing({late}), std::vector<fs::path>{late});
     EXPECT_TRUE(ArchivesOfRescuedEdits({year, late}).empty());
     CleanTempWorkFolders();
-    EXPECT_EQ(ArchivesOfRescuedEdits({late}), std::vector<fs::path>{late});
+    EXPECT_EQ(ArchivesOfRescuedEdits({late, year / "other.zip"}), std::vector<fs::path>{late});
     EXPECT_TRUE(ArchivesEditedSinceClosing({late}).empty()) << "the user hears of it";
 }
 
