@@ -570,11 +570,12 @@ TEST_F(SavingAs, WhatNeitherArchiveGotIsNotShownAsTheTextOfTheOlderOne) {
 // He has sent that off and closed it.
 TEST_F(SavingAs, AClosedArchiveThatTakesNoEditsLeavesLaterOnesToTheOlderArchive) {
     for (const bool isOpen : {true, false}) {
-        ASSERT_TRUE(run("rm -f *.zip *.tgz && printf old > doc && touch photo && zip -q a.zip doc photo"));
+        ASSERT_TRUE(run("rm -f *.zip *.tgz *.txz && printf old > doc && touch photo && zip -q a.zip doc photo"));
         ASSERT_TRUE(document.openArchive(folder / "a.zip"));
         const std::string copy = OpenedCopies(document, {tab().entries->find("doc")}).at(0);
         LaidFolder::around(copy).lend();  // as to an editor
         saveAs("TAR-GZ");
+        if (isOpen) saveAs("TAR-XZ");  // somebody else wants that
         TabData& made = tab();
         OpenedCopies(document, {made.entries->find("photo")});  // he has looked at what others get
         TabData& own = document.addTab();
