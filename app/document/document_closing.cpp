@@ -146,8 +146,8 @@ std::shared_ptr<TabData> leaveToOlder(TabData& closing) {
         const OlderCopy* const own = writableOlder(item);
         if (!own || own->archive.path != archive.path) return false;
         OpenedItem& copy = older->openedItems.emplace_back(own->item);
-        // The user was asked about all that was saved until now, and may not have wanted it in there either.
-        copy.isRefused |= copy.isEdited();
+        // What the user was asked about he may not have wanted in there either.
+        copy.isRefused |= copy.isEdited() && !item.isEdited();
         copy.stamp = item.stamp;
         return true;
     });
@@ -213,17 +213,21 @@ bool CKAVORODoc::letGo(TabData& tab) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
-    if (const std::shared_ptr<TabData> older = leaveToOlder(tab)) {
-        // When the window closes, tabs without copies go unseen. An operation may be at work with those that a tab has.
-        TabData* const open = m_askingToClose || m_operation ? nullptr : findTab(older->path);
+    // When the window closes, tabs without copies go unseen. An operation may be at work with those that a tab has.
+    leaveAllCopies(tab, !m_askingToClose && !m_operation);
+    offerAgain(*this, tab);
+    return true;
+}
+
+void CKAVORODoc::leaveAllCopies(TabData& closing, bool mayTabsGetThem) {
+    if (const std::shared_ptr<TabData> older = leaveToOlder(closing)) {
+        TabData* const open = mayTabsGetThem ? findTab(older->path) : nullptr;
         if (open)
             GiveCopies(*open, *older);
         else
             leaveCopies(*older);
     }
-    leaveCopies(tab);
-    offerAgain(*this, tab);
-    return true;
+    leaveCopies(closing);
 }
 
 void CKAVORODoc::leaveCopies(TabData& closed) {

@@ -595,6 +595,23 @@ TEST_F(SavingAs, AClosedArchiveThatTakesNoEditsLeavesLaterOnesToTheOlderArchive)
     }
 }
 
+// The editor was asked last, and the tar.gz was still open.
+TEST_F(SavingAs, WhatIsSavedAtALogoutIsLeftToTheOlderArchiveToo) {
+    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    LaidFolder::around(copy).lend();
+    saveAs("TAR-GZ");
+    std::ofstream(copy) << "edited";
+    LeaveUnasked(document);
+    TabData& own = document.addTab();
+    ASSERT_TRUE(document.openArchive(folder / "a.zip", own));
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, own));
+    EXPECT_EQ(user.said.size(), 1U);
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip doc)\" = edited"));
+}
+
 // He has opened it a second time from there, and edited that, too.
 TEST_F(SavingAs, AnEditForWhichTheOlderArchiveHasANewerTextCanBeSavedElsewhere) {
     editAfterSaveAs();
