@@ -546,6 +546,8 @@ TEST_F(SavingAs, ALaterEditThatTheNewFormatDoesNotTakeIsOfferedToTheOlderArchive
         const ScriptedUser user({ScriptedUser::Answer{Button::No}});
         EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
         EXPECT_FALSE(AwaitsWriteBack(document, tab()));
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab(), WriteBackWhen::GivingAway));
+        EXPECT_EQ(user.said.size(), 1U) << "he has just read that the archive he sends takes no edits";
     }
     const ScriptedUser user({ScriptedUser::Answer{Button::No}});  // he may still keep it elsewhere
     EXPECT_TRUE(document.closeTab(tab()));
