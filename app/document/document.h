@@ -97,6 +97,9 @@ public:
     ClosedCopies& closedCopies() { return m_closedCopies; }
     const ClosedCopies& closedCopies() const { return m_closedCopies; }
     void leaveCopies(TabData& closed);  // to the closed ones; what open archives need of them stays
+    // The same for a tab that goes. What its format does not take back is left to the archive that it was made from,
+    // which may be open in another tab.
+    void leaveAllCopies(TabData& closing, bool mayTabsGetThem);
     // The archive of that work folder is closed, perhaps in another window. What editors have of entries that have
     // moved to archives which are open here stays for those.
     void holdCopies(const std::string& folder) const;

@@ -123,24 +123,31 @@ void offerAgain(const CKAVORODoc& document, const TabData& closing) {
     }
 }
 
+// The copy as one of the last older archive whose format takes edits. Null: there is none.
+const OlderCopy* writableOlder(const OpenedItem& item) {
+    const auto found = std::ranges::find_if(item.older, [](const auto& older) { return isWritable(older->archive); });
+    return found == item.older.end() ? nullptr : found->get();
+}
+
 // An archive whose format takes no edits leaves its copies to the one that it was made from: who has made a tar.gz for
 // others goes on there, and nothing that he saves can go anywhere else. Null: it has none for that.
 std::shared_ptr<TabData> leaveToOlder(TabData& closing) {
     std::vector<OpenedItem>& items = closing.openedItems;
-    const auto first = std::ranges::find_if(items, [](const OpenedItem& item) { return !item.older.empty(); });
+    const auto first = std::ranges::find_if(items, writableOlder);
     if (isWritable(closing) || first == items.end()) return nullptr;
-    const ArcFile archive = first->older.front()->archive;
+    const ArcFile archive = writableOlder(*first)->archive;
     const auto isThere = [path = archive.path] { return IsThere(path); };
-    if (!isWritable(archive) || HasNoOwnPlace(archive.path) || !LookUpAtOnce(isThere).value_or(false)) return nullptr;
+    if (HasNoOwnPlace(archive.path) || !LookUpAtOnce(isThere).value_or(false)) return nullptr;
     const auto older = std::make_shared<TabData>();
     static_cast<ArcFile&>(*older) = archive;
     older->workFolder = std::exchange(closing.workFolder, {});
     if (!older->workFolder.empty()) NameArchiveOf(older->workFolder, older->path, older->path);
     std::erase_if(items, [&](const OpenedItem& item) {
-        if (item.older.empty() || item.older.front()->archive.path != archive.path) return false;
-        OpenedItem& copy = older->openedItems.emplace_back(item.older.front()->item);
-        // The user was asked about all that was saved until now, and may not have wanted it in there either.
-        copy.isRefused |= copy.isEdited();
+        const OlderCopy* const own = writableOlder(item);
+        if (!own || own->archive.path != archive.path) return false;
+        OpenedItem& copy = older->openedItems.emplace_back(own->item);
+        // What the user was asked about he may not have wanted in there either.
+        copy.isRefused |= copy.isEdited() && !item.isEdited();
         copy.stamp = item.stamp;
         return true;
     });
@@ -206,17 +213,21 @@ bool CKAVORODoc::letGo(TabData& tab) {
         AppMessageBox(Str::ArchiverBusy, Box::Warning);
         return false;
     }
-    if (const std::shared_ptr<TabData> older = leaveToOlder(tab)) {
-        // When the window closes, tabs without copies go unseen. An operation may be at work with those that a tab has.
-        TabData* const open = m_askingToClose || m_operation ? nullptr : findTab(older->path);
+    // When the window closes, tabs without copies go unseen. An operation may be at work with those that a tab has.
+    leaveAllCopies(tab, !m_askingToClose && !m_operation);
+    offerAgain(*this, tab);
+    return true;
+}
+
+void CKAVORODoc::leaveAllCopies(TabData& closing, bool mayTabsGetThem) {
+    if (const std::shared_ptr<TabData> older = leaveToOlder(closing)) {
+        TabData* const open = mayTabsGetThem ? findTab(older->path) : nullptr;
         if (open)
             GiveCopies(*open, *older);
         else
             leaveCopies(*older);
     }
-    leaveCopies(tab);
-    offerAgain(*this, tab);
-    return true;
+    leaveCopies(closing);
 }
 
 void CKAVORODoc::leaveCopies(TabData& closed) {

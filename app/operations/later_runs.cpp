@@ -205,7 +205,8 @@ void LeaveUnasked(CKAVORODoc& document) {
     if (document.operation()) return;
     for (const std::shared_ptr<TabData>& tab : document.tabs()) {
         // Nobody will open an archive in a work folder again. Edits from inside another one reach it only through that.
-        if (!HasNoOwnPlace(tab->path) && InnerTabs(document, *tab).empty()) document.leaveCopies(*tab);
+        if (!HasNoOwnPlace(tab->path) && InnerTabs(document, *tab).empty())
+            document.leaveAllCopies(*tab, false);  // the others may have left theirs already
     }
 }
 

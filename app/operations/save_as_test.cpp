@@ -546,6 +546,8 @@ TEST_F(SavingAs, ALaterEditThatTheNewFormatDoesNotTakeIsOfferedToTheOlderArchive
         const ScriptedUser user({ScriptedUser::Answer{Button::No}});
         EXPECT_TRUE(WriteBackOpenedItems(document, tab()));
         EXPECT_FALSE(AwaitsWriteBack(document, tab()));
+        EXPECT_TRUE(WriteBackOpenedItems(document, tab(), WriteBackWhen::GivingAway));
+        EXPECT_EQ(user.said.size(), 1U) << "he has just read that the archive he sends takes no edits";
     }
     const ScriptedUser user({ScriptedUser::Answer{Button::No}});  // he may still keep it elsewhere
     EXPECT_TRUE(document.closeTab(tab()));
@@ -570,11 +572,12 @@ TEST_F(SavingAs, WhatNeitherArchiveGotIsNotShownAsTheTextOfTheOlderOne) {
 // He has sent that off and closed it.
 TEST_F(SavingAs, AClosedArchiveThatTakesNoEditsLeavesLaterOnesToTheOlderArchive) {
     for (const bool isOpen : {true, false}) {
-        ASSERT_TRUE(run("rm -f *.zip *.tgz && printf old > doc && touch photo && zip -q a.zip doc photo"));
+        ASSERT_TRUE(run("rm -f *.zip *.tgz *.txz && printf old > doc && touch photo && zip -q a.zip doc photo"));
         ASSERT_TRUE(document.openArchive(folder / "a.zip"));
         const std::string copy = OpenedCopies(document, {tab().entries->find("doc")}).at(0);
         LaidFolder::around(copy).lend();  // as to an editor
         saveAs("TAR-GZ");
+        if (isOpen) saveAs("TAR-XZ");  // somebody else wants that
         TabData& made = tab();
         OpenedCopies(document, {made.entries->find("photo")});  // he has looked at what others get
         TabData& own = document.addTab();
@@ -592,6 +595,23 @@ TEST_F(SavingAs, AClosedArchiveThatTakesNoEditsLeavesLaterOnesToTheOlderArchive)
         EXPECT_TRUE(run("test \"$(unzip -p a.zip doc)\" = edited")) << isOpen;
         EXPECT_TRUE(document.closeTab(own));
     }
+}
+
+// The editor was asked last, and the tar.gz was still open.
+TEST_F(SavingAs, WhatIsSavedAtALogoutIsLeftToTheOlderArchiveToo) {
+    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    LaidFolder::around(copy).lend();
+    saveAs("TAR-GZ");
+    std::ofstream(copy) << "edited";
+    LeaveUnasked(document);
+    TabData& own = document.addTab();
+    ASSERT_TRUE(document.openArchive(folder / "a.zip", own));
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, own));
+    EXPECT_EQ(user.said.size(), 1U);
+    EXPECT_TRUE(run("test \"$(unzip -p a.zip doc)\" = edited"));
 }
 
 // He has opened it a second time from there, and edited that, too.

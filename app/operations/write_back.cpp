@@ -223,12 +223,16 @@ bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when
     const bool isGivenAway = when == WriteBackWhen::GivingAway, isClosing = when == WriteBackWhen::Closing;
     if (isGivenAway && !goesOnWithoutEdits(document, tab, RunOnWorker([&] { return ReasonAgainstChange(tab); })))
         return false;
-    const WriteBackWhen asked = isClosing ? when : WriteBackWhen::Returning;
-    if (askAboutOlder(document, tab, toOffer(tab, asked), operation) == Button::Cancel) {
+    const std::vector<OpenedItem*> offered = toOffer(tab, isClosing ? when : WriteBackWhen::Returning);
+    const std::optional<int> answer = askAboutOlder(document, tab, offered, operation);
+    if (answer == Button::Cancel) {
         putOffAll(tab);
         return false;
     }
     if (isClosing) return true;  // then there is one question about all that is left
+    // With that question the user has read that this archive takes none.
+    for (OpenedItem* item : offered)
+        item->isKnownMissing = answer == Button::No && item->isEdited() && ChangeTimeOf(item->file) == item->offered;
     const std::vector<OpenedItem*> edited = toOffer(tab, WriteBackWhen::Returning);
     if (edited.empty()) return true;
     const bool isAnswered = OfferRefusedEdits(document, tab, edited, when);
