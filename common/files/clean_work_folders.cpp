@@ -186,7 +186,7 @@ std::vector<fs::path> CrowdingFolders(Runs runs, uint64_t more) {
     if (more <= disk.available / part) return {};
     std::erase_if(folders, [](const fs::path& one) {
         const FileTime lent = LaidFolder(one).lentAt();
-        return lent == NoTime || Now() - lent < longestStart;
+        return lent == NoTime || Now() - lent < longestStart || AwaitsArchive(one);
     });
     return folders;
 }
