@@ -308,7 +308,7 @@ TEST_F(Opening, OfAFolderThatTheFullDiskHasCutShortNothingIsPasted) {
 TEST_F(Opening, WhereADiskHasLittleRoomOnlyCopiesStayThatSomebodyNeeds) {
     const std::string make = "cd '" + folder.string() +
                              "' && for n in 1 2 3 4 5 6 7 8; do head -c 150k /dev/urandom > $n.jpg; done"
-                             " && zip -q0 pictures.zip ?.jpg";
+                             " && echo note > text && zip -q0 pictures.zip ?.jpg text";
     ASSERT_EQ(std::system(make.c_str()), 0);
     ASSERT_TRUE(document.openArchive(folder / "pictures.zip"));
     std::error_code trouble;
@@ -326,6 +326,7 @@ TEST_F(Opening, WhereADiskHasLittleRoomOnlyCopiesStayThatSomebodyNeeds) {
         return copies.empty() ? std::string() : copies[0];
     };
     const std::string edited = open("1.jpg"), shown = open("2.jpg"), unused = open("3.jpg"), awaited = open("4.jpg");
+    const std::string small = open("text");
     std::ofstream(edited) << "turned";
     // Rescued after its archive was closed. The user was told that opening it offers the edit.
     std::ofstream(awaited) << "turned late";
@@ -340,6 +341,7 @@ TEST_F(Opening, WhereADiskHasLittleRoomOnlyCopiesStayThatSomebodyNeeds) {
     EXPECT_EQ(contents(edited), "turned");
     EXPECT_EQ(contents(awaited), "turned late");
     EXPECT_TRUE(IsThere(shown));
+    EXPECT_TRUE(IsThere(small)) << "it makes no room, and few editors show that they have it";
     EXPECT_FALSE(IsThere(unused));
     std::ofstream(unused) << "saved by an editor that had read it";
     EXPECT_EQ(EditedItems(document.current().openedItems).size(), 3u);
