@@ -77,7 +77,10 @@ void ClosedCopies::takeBack(TabData& tab, const std::string& placeInside) {
     m_left.erase(found);
     if (!tab.workFolder.empty() || (!left.folder.empty() && !AdoptOpenedFolder(left.folder))) return;
     for (const std::string& folder : left.folders()) AdoptOpenedFolder(folder);
-    std::erase_if(left.items, [](const OpenedItem& item) { return !IsThere(item.file); });
+    // On a full disk the copy of an opened entry goes alone, and an editor that has read it may still save it.
+    std::erase_if(left.items, [](const OpenedItem& item) {
+        return !IsThere(item.file) && (item.way != OpenedItem::Opened || !IsThere(FolderOf(item.file)));
+    });
     tab.workFolder = std::move(left.folder);
     if (!tab.workFolder.empty()) NameArchiveOf(tab.workFolder, tab.path, tab.path);  // it may have been renamed
     tab.openedItems = std::move(left.items);

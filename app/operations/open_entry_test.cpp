@@ -37,6 +37,7 @@
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
+#include "common/files/opened_folders.h"
 #include "common/files/work_folders.h"
 #include "common/instances/instances.h"
 #include "common/look/look.h"
@@ -306,8 +307,8 @@ TEST_F(Opening, OfAFolderThatTheFullDiskHasCutShortNothingIsPasted) {
 // Who looks at one picture after the other would fill his disk, and find it full when the program has ended.
 TEST_F(Opening, WhereADiskHasLittleRoomOnlyCopiesStayThatSomebodyNeeds) {
     const std::string make = "cd '" + folder.string() +
-                             "' && for n in 1 2 3 4 5 6 7; do head -c 150k /dev/urandom > $n.jpg; done"
-                             " && zip -q0 pictures.zip ?.jpg";
+                             "' && for n in 1 2 3 4 5 6 7 8; do head -c 150k /dev/urandom > $n.jpg; done"
+                             " && echo note > text && zip -q0 pictures.zip ?.jpg text";
     ASSERT_EQ(std::system(make.c_str()), 0);
     ASSERT_TRUE(document.openArchive(folder / "pictures.zip"));
     std::error_code trouble;
@@ -324,18 +325,39 @@ TEST_F(Opening, WhereADiskHasLittleRoomOnlyCopiesStayThatSomebodyNeeds) {
         const auto copies = TakeOutForOpening(document, nullptr, {find(name)}, OpenFor::Showing);
         return copies.empty() ? std::string() : copies[0];
     };
-    const std::string edited = open("1.jpg"), shown = open("2.jpg"), unused = open("3.jpg");
+    const std::string edited = open("1.jpg"), shown = open("2.jpg"), unused = open("3.jpg"), awaited = open("4.jpg");
+    const std::string small = open("text");
     std::ofstream(edited) << "turned";
+    // Rescued after its archive was closed. The user was told that opening it offers the edit.
+    std::ofstream(awaited) << "turned late";
+    LaidState rescued = StateNow(awaited);
+    rescued.isRescued = true;
+    LaidFolder::around(awaited).settle(awaited, rescued);
+    std::ofstream(disk / (ListForLaterRun + std::string("test.laid"))) << "";
     ASSERT_TRUE(StartProgram({"tail", "-f", "--pid=" + std::to_string(getpid()), shown}, {}, trouble));
     ASSERT_TRUE(WaitFor([&] { return !ProgramsUsing(fs::path(shown).parent_path()).empty(); }));
-    for (const char* name : {"4.jpg", "5.jpg", "6.jpg", "7.jpg"})
+    for (const char* name : {"5.jpg", "6.jpg", "7.jpg", "8.jpg"})
         EXPECT_EQ(contents(open(name)), contents(folder / name));
     EXPECT_EQ(contents(edited), "turned");
+    EXPECT_EQ(contents(awaited), "turned late");
     EXPECT_TRUE(IsThere(shown));
+    EXPECT_TRUE(IsThere(small)) << "it makes no room, and few editors show that they have it";
     EXPECT_FALSE(IsThere(unused));
     std::ofstream(unused) << "saved by an editor that had read it";
-    EXPECT_EQ(EditedItems(document.current().openedItems).size(), 2u);
+    EXPECT_EQ(EditedItems(document.current().openedItems).size(), 3u);
     EXPECT_EQ(std::system(("umount -l '" + disk.string() + "'").c_str()), 0);
+}
+
+TEST_F(Opening, AnArchiveKnowsTheEntryAgainWhoseCopyHasGoneSinceItWasClosed) {
+    const std::string copy = TakeOutForOpening(document, nullptr, {find("docs/a.txt")}, OpenFor::Showing).at(0);
+    ASSERT_TRUE(document.closeTab(document.current()));
+    RemoveUnusedCopies({LaidFolder::around(copy).path}, {});
+    ASSERT_FALSE(IsThere(copy));
+    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+    std::ofstream(copy) << "saved by an editor that had read it";
+    const std::vector<OpenedItem*> edited = EditedItems(document.current().openedItems);
+    ASSERT_EQ(edited.size(), 1u);
+    EXPECT_EQ(edited[0]->entry, "docs/a.txt");
 }
 
 TEST_F(Opening, WhatSomebodyHasSavedAmongTheFilesOfADragOutlastsIt) {

@@ -176,17 +176,23 @@ std::vector<fs::path> SecretFolders(Runs runs) {
 }
 
 std::vector<fs::path> CrowdingFolders(Runs runs, uint64_t more) {
-    constexpr uint64_t part = 8;  // of a disk that must be free, and of what is free for these copies
+    constexpr uint64_t part = 8;      // of a disk that must be free, and of what is free for these copies
+    constexpr uint64_t crumb = 1000;  // the part of what is free below which a folder's end would make no room
     constexpr FileTime longestStart = 60 * 1'000'000'000LL;
     std::error_code trouble;
-    std::vector<fs::path> folders = laidFoldersOf(runs);
+    const std::vector<fs::path> folders = laidFoldersOf(runs);
     const fs::space_info disk = folders.empty() ? fs::space_info{} : fs::space(folders.back(), trouble);
     if (trouble || disk.available >= disk.capacity / part + more) return {};
-    for (const fs::path& folder : folders) more += sizeOfFiles(folder);
+    std::vector<fs::path> large;  // to look for the users of each takes a while, also where its files have gone already
+    for (const fs::path& folder : folders) {
+        const uint64_t size = sizeOfFiles(folder);
+        more += size;
+        if (size > disk.available / crumb) large.push_back(folder);
+    }
     if (more <= disk.available / part) return {};
-    std::erase_if(folders, [](const fs::path& one) {
+    std::erase_if(large, [](const fs::path& one) {
         const FileTime lent = LaidFolder(one).lentAt();
-        return lent == NoTime || Now() - lent < longestStart;
+        return lent == NoTime || Now() - lent < longestStart || AwaitsArchive(one);
     });
-    return folders;
+    return large;
 }

@@ -37,6 +37,7 @@ void MakeCopiesSecret(const std::filesystem::path& archive);
 enum class Runs { Dead, DeadAndOwn };
 std::vector<std::filesystem::path> SecretFolders(Runs runs);
 
-// All their LaidFolders, where these take much of the little room that a disk has left, or would with `more` bytes.
-// Those from which a program has just got something are not among them: it may still be starting.
+// Their larger LaidFolders, where all together take much of the little room that a disk has left, or would with `more`
+// bytes. Those from which a program has just got something are not among them: it may still be starting. Neither are
+// those with a rescued edit that its archive is to get.
 std::vector<std::filesystem::path> CrowdingFolders(Runs runs, uint64_t more = 0);

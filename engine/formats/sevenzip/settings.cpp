@@ -54,14 +54,14 @@ bool isDictionaryTyped(const EngineRun& run) {
 
 LzmaSize fittingLzma(uint32_t level, uint32_t threads, uint64_t memory) {
     if (level < 5) return {threads, {}};
-    const uint32_t usual = level >= 9 ? 26 : level >= 7 ? 25 : 24;  // newer engines take twice as much
-    constexpr uint64_t timesDictionary = 12;                        // what an encoder takes
+    const uint32_t usual = std::min(level + 20, 28u);  // what the engine takes by itself: 256 MB at the highest level
+    constexpr uint64_t timesDictionary = 12;           // what an encoder takes
     const auto encoderWith = [](uint32_t dictionary) { return timesDictionary << dictionary; };
     const uint64_t encoders = std::max<uint64_t>(memory / encoderWith(usual), 1);  // each has two threads
-    uint32_t dictionary = usual + 1;
+    uint32_t dictionary = usual;
     while (dictionary > 20 && encoderWith(dictionary) > memory) --dictionary;
     return {static_cast<uint32_t>(std::min<uint64_t>(threads, 2 * encoders)),
-            dictionary > usual ? std::nullopt : std::optional(dictionary)};
+            dictionary == usual ? std::nullopt : std::optional(dictionary)};
 }
 
 Result WriteSettings::apply(Settings& settings) const {

@@ -214,8 +214,9 @@ TEST_F(SevenZip, PacksWithinTheMemoryOfASmallMachine) {
         uint64_t memory;
         uint32_t fitting;
         std::optional<uint32_t> dictionary;
-    } cases[] = {{9, 2, 512, 2, 25}, {7, 2, 512, 2, 25},  {5, 2, 512, 2, {}},     {5, 4, 256, 2, 24},
-                 {1, 8, 16, 8, {}},  {9, 8, 2048, 4, {}}, {9, 16, 12288, 16, {}}, {9, 1, 1024, 1, 26}};
+    } cases[] = {{9, 2, 512, 2, 25},   {7, 2, 512, 2, 25},  {5, 2, 512, 2, {}},  {5, 4, 256, 2, 24},
+                 {1, 8, 16, 8, {}},    {9, 8, 2048, 2, 27}, {7, 8, 2048, 2, {}}, {9, 16, 4096, 2, {}},
+                 {9, 8, 12288, 8, {}}, {9, 1, 1024, 1, 26}};
     for (const auto& one : cases) {
         const sz::LzmaSize size = sz::fittingLzma(one.level, one.threads, one.memory * mebibyte);
         EXPECT_EQ(size.threads, one.fitting) << &one - cases;
