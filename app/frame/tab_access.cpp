@@ -4,10 +4,11 @@
 #include <QAccessibleWidget>
 
 #include "app/frame/tab_bar.h"
+#include "app/widgets/item_access.h"
 
 namespace {
 
-class TabItem : public QAccessibleInterface, public QAccessibleActionInterface {
+class TabItem : public ItemAccess, public QAccessibleActionInterface {
 public:
     TabItem(CMyTabCtrl& bar, int tab) : m_bar(bar), m_tab(tab) {}
 
@@ -35,13 +36,6 @@ public:
         if (isValid() && name == pressAction()) m_bar.step(m_tab - m_bar.currentIndex());
     }
 
-    // It is no widget and has nothing in it.
-    QObject* object() const override { return nullptr; }
-    QAccessibleInterface* child(int) const override { return nullptr; }
-    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
-    int childCount() const override { return 0; }
-    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
-    void setText(QAccessible::Text, const QString&) override {}
     QStringList keyBindingsForAction(const QString&) const override { return {}; }
 
     int number() const { return m_tab; }

@@ -1,6 +1,5 @@
 #include "app/operations/write_back.h"
 
-#include <QScopedValueRollback>
 #include <algorithm>
 #include <functional>
 
@@ -13,6 +12,7 @@
 #include "app/operations/batch.h"
 #include "app/operations/later_runs.h"
 #include "app/operations/made_beside.h"
+#include "app/operations/older_archives.h"
 #include "app/operations/put_back.h"
 #include "app/operations/selection_stays.h"
 #include "app/operations/site_copies.h"
@@ -114,104 +114,6 @@ bool offerElsewhereAfter(const std::string& refusal, const std::vector<OpenedIte
     return isAnswered;
 }
 
-// The tab's archive was saved under another name since the items were opened. Gives those whose edits the older one at
-// that place of `OpenedItem::older` can take, and lists that in `older`. None: it is no place for them.
-std::vector<OpenedItem*> findInOlder(const CKAVORODoc& document, const TabData& tab, std::vector<OpenedItem*> items,
-                                     size_t at, TabData& older, ArcOperation& operation) {
-    std::erase_if(items, [&](const OpenedItem* item) {
-        if (item->older.size() <= at || item->older[at]->archive.path == tab.path) return true;
-        return ChangeTimeOf(item->file) == item->older[at]->item.offered;  // he was asked before he saved the archive
-    });
-    if (items.empty()) return {};
-    static_cast<ArcFile&>(older) = items.front()->older[at]->archive;
-    older.title = LastPart(older.path);
-    if (!HasPlaceToStay(document, older)) return {};
-    // One from inside another reaches its place only through that.
-    std::vector<ArcFile> changed{older};
-    for (const TabData* outer = ParentTab(document, older); outer && !outer->isSite();
-         outer = ParentTab(document, *outer))
-        changed.push_back(*outer);
-    // The disk of the older one may have gone for good since then, as that of an office at home.
-    const auto mayTakeThem = [changed] {
-        return std::ranges::all_of(changed, [](const ArcFile& file) {
-            return TakesBack(file) && IsThere(file.path) && !ReasonAgainstChange(file);
-        });
-    };
-    if (!LookUpAtOnce(mayTakeThem, WaitForDisk).value_or(false)) return {};
-    const int code = GetArc().ReadArchiveList(older, operation, older.entries);
-    // Who does not know its password goes on with his other edits.
-    if (!operation.cancel) operation.result = {};
-    if (code != ArcDone) return {};
-    // Where it has another text by now, the edit can be saved elsewhere.
-    std::erase_if(items, [&](const OpenedItem* item) {
-        const OlderCopy& copy = *item->older[at];
-        return copy.archive.path != older.path || older.entries->find(copy.item.entry) == ArcEntryMap::None;
-    });
-    return items;
-}
-
-int askAboutOlderCopies(const QString& why, const std::vector<OpenedItem*>& copies, size_t at,
-                        const std::string& older) {
-    // It follows a question about the other archive, and must not look like the same one.
-    const QString archive = at == 0 ? "元の書庫" : "最初の書庫";
-    const bool isOne = copies.size() == 1;
-    const QString edits =
-        isOne ? ToQString("'" + copies.front()->entry + "' ") : QString::number(copies.size()) + " 個のファイル";
-    const QString names = isOne ? QString() : EntryLines(copies) + "\n";
-    return AskAboutEdits(why + edits + "の変更を、" + archive + "に保存しますか？\n", copies, StaysOut,
-                         names + "\n" + archive + ": " + ToQString(older));
-}
-
-// Gives the user's answer about that older archive, and takes what it has got out of `edited`. Ignore: not all could be
-// stored there, as he knows. Nothing: it is no place for the edits.
-std::optional<int> askAboutOneOlder(const CKAVORODoc& document, const TabData& tab, std::vector<OpenedItem*>& edited,
-                                    size_t at, ArcOperation& operation) {
-    const QScopedValueRollback<std::optional<std::string>> ownPassword(operation.password, std::nullopt);
-    TabData older;
-    const std::vector<OpenedItem*> items = findInOlder(document, tab, edited, at, older, operation);
-    if (operation.cancel) return Button::Cancel;  // as when the window is closed meanwhile: no answer about the edit
-    if (items.empty()) return std::nullopt;
-    std::vector<OpenedItem*> copies;
-    for (const OpenedItem* item : items) copies.push_back(&item->older[at]->item);
-    // Who was not asked about the new archive must still hear that it stays without them.
-    const QString why =
-        TakesBack(tab) ? QString() : WhyRefused(document, tab, RunOnWorker([&] { return ReasonAgainstChange(tab); }));
-    const int answer = askAboutOlderCopies(why, copies, at, ShownPath(document, older));
-    for (OpenedItem* item : items) item->offered = item->older[at]->item.offered;
-    if (answer == Button::No) return answer;
-    bool areStored = true;
-    for (OpenedItem* item : items) {
-        OpenedItem& copy = item->older[at]->item;
-        if (answer == Button::Yes && !WasCancelled(operation) && PutBack(older, copy, operation)) {
-            item->settle(copy.stamp);
-            item->isRefused = true;
-        }
-        if (!copy.isEdited()) {
-            GiveUpEdit(*item);  // it may have been saved elsewhere
-            std::erase(edited, item);
-            continue;
-        }
-        copy.offered = NoTime;
-        areStored = false;
-    }
-    if (areStored) return Button::Yes;
-    return answer == Button::Yes && !WasCancelled(operation) ? Button::Ignore : Button::Cancel;
-}
-
-// As when the user has made a version for others and goes on with his own text: what the new archive is not to get may
-// belong into an older one. Gives his answer about that; a No means that nothing is left to ask, and Ignore that not
-// all could be stored there, as he knows. Nothing: no older one is a place for the edits either.
-std::optional<int> askAboutOlder(const CKAVORODoc& document, const TabData& tab, std::vector<OpenedItem*> edited,
-                                 ArcOperation& operation) {
-    std::optional<int> answer;
-    for (size_t at = 0; at < 2; ++at) {
-        const std::optional<int> one = askAboutOneOlder(document, tab, edited, at, operation);
-        if (one && one != Button::No && one != Button::Yes) return one;
-        if (one) answer = Button::No;
-    }
-    return answer;
-}
-
 // After a Cancel there are no more questions for now: neither about the others.
 void putOffAll(TabData& tab) {
     for (OpenedItem& item : tab.openedItems) item.offered = ChangeTimeOf(item.file);
@@ -224,7 +126,7 @@ bool offerElsewhere(const CKAVORODoc& document, TabData& tab, WriteBackWhen when
     if (isGivenAway && !goesOnWithoutEdits(document, tab, RunOnWorker([&] { return ReasonAgainstChange(tab); })))
         return false;
     const std::vector<OpenedItem*> offered = toOffer(tab, isClosing ? when : WriteBackWhen::Returning);
-    const std::optional<int> answer = askAboutOlder(document, tab, offered, operation);
+    const std::optional<int> answer = AskAboutOlder(document, tab, offered, operation);
     if (answer == Button::Cancel) {
         putOffAll(tab);
         return false;
@@ -258,7 +160,7 @@ bool isForOlder(const TabData& tab, const OpenedItem& item, WriteBackWhen when) 
 std::optional<int> askAboutOlderFirst(const CKAVORODoc& document, const TabData& tab, OpenedItem& item,
                                       WriteBackWhen when, ArcOperation& operation) {
     if (!isForOlder(tab, item, when)) return std::nullopt;
-    const std::optional<int> answer = askAboutOlder(document, tab, {&item}, operation);
+    const std::optional<int> answer = AskAboutOlder(document, tab, {&item}, operation);
     const bool isLeft = item.isEdited() && ChangeTimeOf(item.file) == item.offered;
     return answer == Button::No && isLeft && !hasLost(tab, item) ? std::nullopt : answer;
 }
@@ -275,7 +177,7 @@ int askAbout(const CKAVORODoc& document, const TabData& tab, OpenedItem& item, W
     const int answer = AskAboutEdits(Tr(Str::OpenedFileChangedUpdateQuestion, item.entry), {&item}, afterNo(when),
                                      ArchiveLine(document, tab));
     if (answer != Button::No || when == WriteBackWhen::SavingAs || wasOlderFirst) return answer;
-    return askAboutOlder(document, tab, {&item}, operation).value_or(answer);
+    return AskAboutOlder(document, tab, {&item}, operation).value_or(answer);
 }
 
 // Asks about edits of what was taken out of the archive: who says No to updating that would lose his work. False: the
@@ -306,7 +208,7 @@ std::optional<bool> offerBack(const CKAVORODoc& document, TabData& tab, std::vec
     std::optional<int> answerForAll;
     if (offered.size() > mostQuestions) answerForAll = askAboutAll(document, tab, offered, when);
     if (answerForAll == Button::No && when != WriteBackWhen::SavingAs)
-        answerForAll = askAboutOlder(document, tab, offered, operation).value_or(Button::No);
+        answerForAll = AskAboutOlder(document, tab, offered, operation).value_or(Button::No);
     // What is for the older archive was not meant by that. It comes last, so that its questions hold up nothing.
     const auto isMeant = [&](const OpenedItem* item) { return !isForOlder(tab, *item, when); };
     if (answerForAll == Button::Yes) std::stable_partition(offered.begin(), offered.end(), isMeant);

@@ -81,6 +81,15 @@ protected:
         for (int tab = 0; tab < 2; ++tab) EXPECT_TRUE(document.closeTab(*document.findTab(archive)));
         return copies;
     }
+    // What an editor has saved since then, after a Yes.
+    void expectNextRunToStore(const std::string& text, const std::string& archive) {
+        CKAVORODoc next{AskBeforeRelease};
+        ASSERT_TRUE(next.openArchive(archive));
+        FetchClosedCopies(next, archive, [] {});
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(next.mayClose());
+        EXPECT_EQ(texts(), text);
+    }
     // Of all entries, in their order.
     std::string texts() {
         EXPECT_EQ(run("unzip -p a.zip > texts"), 0);
@@ -1838,18 +1847,12 @@ TEST_F(WriteBack, TheNextRunAlsoOffersEditsWhenAllWindowsHaveClosedTogether) {
     HandOnClosedCopies(document);
     fs::remove(sockets / "1");
     std::ofstream(copy) << "edited";
-
-    CKAVORODoc next{AskBeforeRelease};
-    ASSERT_TRUE(next.openArchive(archive));
-    FetchClosedCopies(next, archive, [] {});
-    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-    EXPECT_TRUE(next.mayClose());
-    EXPECT_EQ(texts(), "edited");
+    expectNextRunToStore("edited", archive);
 }
 
 TEST_F(WriteBack, TheNextRunAlsoOffersEditsWhenTheWindowHasClosedBeforeItTookTheCopies) {
     const std::string archive = makeZip({{"doc", "text"}});
-    CKAVORODoc last{AskBeforeRelease}, second{AskBeforeRelease}, third{AskBeforeRelease}, next{AskBeforeRelease};
+    CKAVORODoc last{AskBeforeRelease}, second{AskBeforeRelease}, third{AskBeforeRelease};
     ASSERT_TRUE(last.openArchive(archive));
     const std::string copy = lentCopy(last);
     ASSERT_TRUE(last.mayClose());
@@ -1870,11 +1873,7 @@ TEST_F(WriteBack, TheNextRunAlsoOffersEditsWhenTheWindowHasClosedBeforeItTookThe
     }
     HandOnClosedCopies(third);
     std::ofstream(copy) << "edited";
-    ASSERT_TRUE(next.openArchive(archive));
-    FetchClosedCopies(next, archive, [] {});
-    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-    EXPECT_TRUE(next.mayClose());
-    EXPECT_EQ(texts(), "edited");
+    expectNextRunToStore("edited", archive);
 }
 
 TEST_F(WriteBack, AClosedArchiveIsKnownThroughALinkToItsFolderButNotUnderASecondName) {

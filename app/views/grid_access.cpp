@@ -7,10 +7,11 @@
 #include <map>
 
 #include "app/views/entry_grid.h"
+#include "app/widgets/item_access.h"
 
 namespace {
 
-class GridItem : public QAccessibleInterface {
+class GridItem : public ItemAccess {
 public:
     GridItem(EntryGrid& grid, const QModelIndex& entry) : m_grid(grid), m_entry(entry) {}
 
@@ -33,14 +34,6 @@ public:
         state.offscreen = !m_grid.viewport()->rect().intersects(m_grid.visualRect(m_entry));
         return state;
     }
-
-    // It is no widget and has nothing in it.
-    QObject* object() const override { return nullptr; }
-    QAccessibleInterface* child(int) const override { return nullptr; }
-    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
-    int childCount() const override { return 0; }
-    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
-    void setText(QAccessible::Text, const QString&) override {}
 
     int row() const { return m_entry.row(); }
 
