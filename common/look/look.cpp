@@ -283,7 +283,7 @@ private:
             field->setAccessibleDescription(text);
     }
 
-    static constexpr int buttonRoom = 12, menuMargin = 6, windowFrame = 3, usualMenuLine = 24;
+    static constexpr int buttonRoom = 12, menuMargin = 6, windowFrame = 3, usualMenuLine = 27;
     static constexpr QColor menuLine{80, 80, 80}, checkedFace{60, 60, 60}, hotFace{80, 80, 80},
         pressedFace{114, 114, 114};
 
