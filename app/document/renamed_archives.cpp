@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <regex>
 #include <thread>
 
 #include "app/archiver/may_change.h"
@@ -14,13 +15,13 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Backups get another ending, as "a.zip~", and files for a moment are hidden. Programs that synchronise folders tell
-// what two computers have changed by such a word.
-bool mayBeGivenByUser(const fs::path& name, const fs::path& before) {
+// Backups get another ending, as "a.zip~", or a word as in "a.bak.zip", and files for a moment are hidden. Programs
+// that synchronise folders tell what two computers have changed by such a word. A new archive is to have the old name
+// soon.
+bool isSetAside(const fs::path& name) {
+    static const std::regex words("(^|[^a-z])(bak|backup|old|orig)([^a-z]|$)|conflict|競合|バックアップ");
     const std::string folded = FoldCase(name.native());
-    const bool isConflict = folded.find("conflict") != folded.npos || folded.find("競合") != folded.npos;
-    return EqualNoCase(name.extension().native(), before.extension().native()) && !folded.starts_with('.') &&
-           !isConflict;
+    return folded.starts_with('.') || std::regex_search(folded, words);
 }
 
 // Empty: it is not there, or it has several names, of which each may be the one that the user means.
@@ -33,9 +34,9 @@ std::string placeInFolder(const ArcFile& lost) {
     for (fs::directory_iterator at(before.parent_path(), reason), end; !reason && at != end; at.increment(reason)) {
         if (++files > mostFiles) return {};
         struct stat status {};
-        const bool isIt = mayBeGivenByUser(at->path().filename(), before.filename()) &&
+        const bool isIt = EqualNoCase(at->path().extension().native(), before.extension().native()) &&
                           lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
-                          StampOf(status) == lost.stamp;
+                          StampOf(status) == lost.stamp && !isSetAside(at->path().filename());
         if (!isIt) continue;
         if (status.st_nlink != 1 || !place.empty()) return {};
         place = at->path();

@@ -14,9 +14,11 @@ TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
         bool isFound;
     } cases[] = {
         {"b.zip", "c.zip", true},
-        {"a old.ZIP", "c.zip", true},
+        {"a gold.ZIP", "c.zip", true},
         {"a.zip~", "c.zip", false},
         {"a.bak", "c.zip", false},
+        {"a.bak.zip", "c.zip", false},
+        {"a_OLD.zip", "c.zip", false},
         {".trashed-1-a.zip", "c.zip", false},
         {"a.sync-conflict-20270102.zip", "c.zip", false},
         {"a (競合コピー).zip", "c.zip", false},

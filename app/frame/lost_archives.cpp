@@ -128,8 +128,7 @@ bool PutBackBeforeWork(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     TabData& tab = document.current();
     // It may have been renamed in a file manager, from which the very same click has brought him back.
-    const auto isMissing = [path = tab.path] { return !IsThere(path); };
-    if (tab.hadFile() && LookUpAtOnce(isMissing).value_or(false)) document.followRenamed();
+    if (tab.hadFile()) document.followRenamed();
     if (!AwaitsWriteBack(document, tab)) return true;
     const auto meant = whatIsMeant(window);
     const bool isLost = !tab.isSite() && document.lookAtFile(tab) == FileStamp{};

@@ -315,6 +315,7 @@ TEST_F(MainFrame, ADiskThatDoesNotAnswerKeepsNobodyWaitingAtEachEdit) {
     longestLookUp = std::chrono::seconds(10);
     const auto begin = std::chrono::steady_clock::now();
     EXPECT_FALSE(document.followExchanged());
+    window.commands().action(Cmd::SelectAll)->trigger();
     EXPECT_LT(std::chrono::steady_clock::now() - begin, longestLookUp) << "it waits for the same disk again";
     longestLookUp = patience;
     awake.set_value();

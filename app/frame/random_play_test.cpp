@@ -268,12 +268,17 @@ private:
         const TabData& tab = running && running->tab ? *running->tab : document().current();
         const bool isAboutAll =  // it does not name each
             question.contains("個のファイルは変更されています") || question.contains("\n...");
+        // Whether it is about the archive from which the shown one was saved. That one is next, unless it lacks the
+        // entry.
+        const bool isAboutOlder = question.contains("元の書庫に保存") || question.contains("最初の書庫に保存");
         if (isAbout(Str::SaveNewArchiveQuestion)) {
             if (wish == Button::No) m_works.giveUp(Works::textOf(tab.path));
         } else if (isAboutAll || isAbout(Str::OpenedFileChangedUpdateQuestion) ||
-                   question.contains("書庫から開いたファイル") || question.contains("編集したファイル")) {
+                   question.contains("書庫から開いたファイル") || question.contains("編集したファイル") ||
+                   isAboutOlder) {
             for (const auto& one : document().tabs()) {
                 for (const OpenedItem& item : one->openedItems) {
+                    if (isAboutOlder && one->entries->find(item.entry) != ArcEntryMap::None) continue;
                     const bool isNamed = question.section("\n書庫: ", 0, 0).contains(ToQString(item.entry));
                     if (wish == Button::No && (isAboutAll ? item.isEdited() : isNamed))
                         m_works.giveUp(Works::textOf(item.file));
