@@ -10,6 +10,7 @@
 #include <iterator>
 #include <memory>
 #include <optional>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -51,13 +52,22 @@ std::string placeAfterMove(const OpenedItem& item, const TabData& from, const Ar
     return places[static_cast<size_t>(moved - entries.begin())] + item.entry.substr(moved->path.size());
 }
 
-// Copies in the tab's work folder whose entries have moved on to archives of another window than the one that gets to
-// know the folder. They travel with it, without an entry: else that one would take them for files that were made beside
-// its own.
+// Copies of other archives that lie among those of the tab: entries have moved on from its archive, or have come from
+// another one while others that were opened together with them stayed there. They travel with the tab, without an
+// entry: else the window that gets it would take them for files that were made beside its own.
 void addMovedOn(const CKAVORODoc& document, TabData& closed) {
+    std::set<std::string> folders;
+    if (!closed.workFolder.empty()) folders.insert(closed.workFolder);
+    std::string last;  // a large copy has very many items in one folder
+    for (const OpenedItem& item : closed.openedItems) {
+        if (!last.empty() && IsBelow(item.file, last)) continue;
+        last = LaidFolder::around(item.file).path;
+        if (!last.empty()) folders.insert(last);
+    }
     const auto add = [&](const TabData& other) {
         for (const OpenedItem& item : other.openedItems) {
-            if (IsBelow(item.file, closed.workFolder)) closed.openedItems.push_back({.file = item.file});
+            const auto holdsIt = [&](const std::string& folder) { return IsBelow(item.file, folder); };
+            if (std::ranges::any_of(folders, holdsIt)) closed.openedItems.push_back({.file = item.file});
         }
     };
     for (const auto& tab : document.tabs()) {
@@ -131,7 +141,7 @@ void TakeOverCopies(TabData& tab, const std::string& folder) {
 }
 
 MovedCopies LeaveCopies(const CKAVORODoc& document, TabData& tab) {
-    if (!tab.workFolder.empty()) addMovedOn(document, tab);
+    addMovedOn(document, tab);
     MovedCopies copies = LeaveCopies(tab);
     takeMovedOn(tab);  // they are still there when the disk is full
     return copies;
@@ -273,7 +283,7 @@ std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive) {
     closed.path = archive;
     closed.stamp = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
     document.closedCopies().takeBack(closed);
-    if (!closed.workFolder.empty()) addMovedOn(document, closed);
+    addMovedOn(document, closed);
     const std::string folder = give(document, closed);
     takeMovedOn(closed);  // they are still there when it could not be given
     if (folder.empty()) document.leaveCopies(closed);

@@ -1508,6 +1508,40 @@ TEST_F(WriteBack, AWindowThatOpensAnArchiveAgainLeavesEditsOfMovedEntriesToTheir
     }
 }
 
+// They lie in one folder with the copy of the entry that has moved.
+TEST_F(WriteBack, AWindowThatOpensTheArchiveOfAMovedEntryLeavesEditsOfItsFormerNeighboursToTheirOwn) {
+    for (const bool hasOwnCopies : {false, true}) {
+        const std::string archive = makeZip({{"own", "text"}});
+        ASSERT_EQ(run("rm -f old.zip; echo text > moved; echo text > stayed; zip -q old.zip moved stayed"), 0);
+        CKAVORODoc first{AskBeforeRelease}, other{AskBeforeRelease};
+        TabData& old = first.current();
+        ASSERT_TRUE(first.openArchive(folder / "old.zip"));
+        const std::vector<std::string> copies = OpenedCopies(first, {0, 1});
+        TabData& now = first.addTab();
+        ASSERT_TRUE(first.openArchive(archive, now));
+        first.selectTab(now);
+        if (hasOwnCopies) lentCopy(first);
+        for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+        const std::shared_ptr<const ArcEntryMap> before = old.entries;
+        ASSERT_EQ(run("zip -qd old.zip moved; zip -q a.zip moved"), 0);
+        ASSERT_TRUE(first.refresh(old) && first.refresh(now));
+        FollowMovedEntries(old, *before, now, {{.path = "moved"}}, {"moved"});
+        ASSERT_TRUE(first.closeTab(now) && first.closeTab(old));
+
+        ASSERT_TRUE(other.openArchive(archive));
+        NoteClosedCopies(other, archive, GiveClosedCopies(first, archive));
+        for (const std::string& copy : copies) std::ofstream(copy) << "edited";
+        EXPECT_EQ(EditedItems(other.current().openedItems).size(), 1u);
+        EXPECT_EQ(MadeBeside(other, other.current()).size(), 0u) << "it is no new file";
+        ASSERT_TRUE(first.openArchive(folder / "old.zip"));
+        EXPECT_EQ(EditedItems(first.current().openedItems).size(), 1u);
+        EXPECT_EQ(MadeBeside(first, first.current()).size(), 0u);
+        const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        EXPECT_TRUE(other.mayClose() && first.mayClose());
+        EXPECT_EQ(user.said.size(), 2u);
+    }
+}
+
 TEST_F(WriteBack, AWindowThatGetsATabLeavesEditsOfMovedEntriesToTheirOwn) {
     const std::string archive = makeZip({{"doc", "text"}, {"next", "text"}});
     ASSERT_EQ(run("cp a.zip own.zip"), 0);
