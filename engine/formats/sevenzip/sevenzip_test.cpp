@@ -227,7 +227,11 @@ TEST_F(SevenZip, PacksWithinTheMemoryOfASmallMachine) {
     rlimit old{};
     getrlimit(RLIMIT_AS, &old);
     const rlimit small{1200 * mebibyte, old.rlim_max};
-    setrlimit(RLIMIT_AS, &small);
+    uint64_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const bool isSanitized =
+        pages * static_cast<uint64_t>(getpagesize()) > small.rlim_cur;  // it has reserved terabytes
+    if (!isSanitized) setrlimit(RLIMIT_AS, &small);
     EXPECT_EQ(run('a', {{"scan.tif"}}, {"-mx=9", "-mmt=2"}), ArcDone) << failures();
     for (const char* method : {"-mm=BCJ2+LZMA", "-m0=PPMd", "-m0=BZip2", "-md=1m"}) {
         fs::remove(archive);
