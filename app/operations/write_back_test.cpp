@@ -149,6 +149,16 @@ protected:
         return copy;
     }
 
+    // The same, when the last window has closed since.
+    static std::string lentByLastRun(const std::string& archive) {
+        CKAVORODoc last{AskBeforeRelease};
+        EXPECT_TRUE(last.openArchive(archive));
+        std::string copy = lentCopy(last);
+        EXPECT_TRUE(last.mayClose());
+        HandOnClosedCopies(last);
+        return copy;
+    }
+
     CKAVORODoc document{AskBeforeRelease};
 };
 
@@ -1958,14 +1968,7 @@ TEST_F(WriteBack, TheNextRunOffersADatabaseWithItsJournal) {
     for (const bool isRescuedFirst : {false, true}) {
         SCOPED_TRACE(isRescuedFirst);
         const std::string archive = makeZip({{"doc", "text"}});
-        std::string copy;
-        {
-            CKAVORODoc last{AskBeforeRelease};
-            ASSERT_TRUE(last.openArchive(archive));
-            copy = lentCopy(last);
-            ASSERT_TRUE(last.mayClose());
-            HandOnClosedCopies(last);
-        }
+        const std::string copy = lentByLastRun(archive);
         std::ofstream(copy) << SqliteBeginning;
         std::ofstream(copy + "-wal") << "last changes";
         if (isRescuedFirst) {
@@ -1994,14 +1997,7 @@ TEST_F(WriteBack, WhoGoesOnWritingHearsOnceInEachRunThatAnArchiveWillAsk) {
     for (const Case& one : cases) {
         SCOPED_TRACE(one.meanwhile);
         const std::string archive = makeZip({{"doc", "text"}});
-        std::string copy;
-        {
-            CKAVORODoc last{AskBeforeRelease};
-            ASSERT_TRUE(last.openArchive(archive));
-            copy = lentCopy(last);
-            ASSERT_TRUE(last.mayClose());
-            HandOnClosedCopies(last);
-        }
+        const std::string copy = lentByLastRun(archive);
         RemoveOwnWorkFolders();  // the program has ended
         CKAVORODoc next{AskBeforeRelease};
         if (one.isClosedAgain) {
