@@ -230,6 +230,24 @@ TEST_F(MainFrame, AnArchiveThatIsRenamedInItsFolderStaysInItsTabAndGetsItsEdits)
     EXPECT_TRUE(document.current().isFree());
 }
 
+TEST_F(MainFrame, WhoeverPacksAnArchiveIsToldWhatItLacks) {
+    const std::string path = archiveToEdit("a.zip");
+    window.openArchives({path});
+    settle();
+    const auto lacking = [&] {
+        const QCborMap request = {{"request", "lacking"}, {"archive", QByteArray::fromStdString(path)}};
+        return window.answerInstance(request)[QLatin1String("answer")].toString();
+    };
+    const std::string copy = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
+    EXPECT_EQ(lacking(), "nothing");
+    std::ofstream(copy) << "saved";
+    EXPECT_EQ(lacking(), "edits");
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    ASSERT_TRUE(document.closeTab(document.current()));
+    std::ofstream(copy) << "saved once more";
+    EXPECT_EQ(lacking(), "closed");
+}
+
 TEST_F(MainFrame, WhatHangsOnAnArchiveFollowsItsNewNameAlsoWithoutEdits) {
     const std::string path = archiveToEdit("a.zip"), renamed = folder / "b.zip";
     window.openArchives({path});

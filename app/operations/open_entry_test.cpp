@@ -329,7 +329,8 @@ TEST_F(Opening, WhereADiskHasLittleRoomOnlyCopiesStayThatSomebodyNeeds) {
     const std::string small = open("text");
     std::ofstream(edited) << "turned";
     // Rescued after its archive was closed. The user was told that opening it offers the edit.
-    std::ofstream(awaited) << "turned late";
+    const std::string late(150'000, 't');
+    std::ofstream(awaited) << late;
     LaidState rescued = StateNow(awaited);
     rescued.isRescued = true;
     LaidFolder::around(awaited).settle(awaited, rescued);
@@ -339,7 +340,7 @@ TEST_F(Opening, WhereADiskHasLittleRoomOnlyCopiesStayThatSomebodyNeeds) {
     for (const char* name : {"5.jpg", "6.jpg", "7.jpg", "8.jpg"})
         EXPECT_EQ(contents(open(name)), contents(folder / name));
     EXPECT_EQ(contents(edited), "turned");
-    EXPECT_EQ(contents(awaited), "turned late");
+    EXPECT_EQ(contents(awaited), late);
     EXPECT_TRUE(IsThere(shown));
     EXPECT_TRUE(IsThere(small)) << "it makes no room, and few editors show that they have it";
     EXPECT_FALSE(IsThere(unused));
