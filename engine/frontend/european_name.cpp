@@ -260,21 +260,24 @@ int Alphabet::rarity(std::string_view name, int most) const {
 }
 
 // Whether the letters beyond ASCII stand in words. The signs of a Japanese text do not: in a European page "1）LHA.EXE"
-// reads as "1üjLHA.EXE", and "DOS/V､PC" as "DOS/VñPC".
+// reads as "1üjLHA.EXE", and "DOS/V､PC" as "DOS/VñPC". A word like "12ème" may stand among others.
 bool standInWords(std::u16string_view text) {
     const auto isAscii = [](char16_t letter) { return letter < 0x80; };
+    int words = 0, others = 0;
     for (size_t at = 0, end = 0; at < text.size(); at = end + 1) {
         for (end = at; end < text.size() && u_isalnum(text[end]);) ++end;
         const std::u16string_view word = text.substr(at, end - at);
         if (std::ranges::all_of(word, isAscii)) continue;
+        bool isWord = true;
         for (size_t next = 1; next < word.size(); ++next) {
             const char16_t one = word[next - 1], other = word[next];
             const bool isBesideDigit = isAscii(one) != isAscii(other) && (u_isdigit(one) || u_isdigit(other));
             const bool isBehindCapitals = next > 1 && u_isupper(word[next - 2]) && u_isupper(one) && u_islower(other);
-            if (isBesideDigit || isBehindCapitals || (u_islower(one) && u_isupper(other))) return false;
+            if (isBesideDigit || isBehindCapitals || (u_islower(one) && u_isupper(other))) isWord = false;
         }
+        ++(isWord ? words : others);
     }
-    return true;
+    return words > others;
 }
 
 }  // namespace

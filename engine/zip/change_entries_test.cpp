@@ -264,6 +264,7 @@ TEST_F(ZipChange, EditingAForeignCommentKeepsItsLetters) {
         {"Shareware März 1998\r\nPrüfversion", western},
         {"Größe und Schlüssel für Windows", westernWindows},
         {"Версия программы", russian},
+        {"Версия1.0 новой программы", russian},
         {"月刊ＤＯＳ／Ｖ 5月号\r\n転載自由 Ver1.0", japanese},
         {"ﾌﾘｰｿﾌﾄ Ver.2", japanese},
         {"1）LHA.EXE\r\n2）PKUNZIP.EXE", japanese},
