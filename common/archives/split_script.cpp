@@ -70,12 +70,13 @@ SplitScript ReadSplitScript(const std::string& firstPiece) {
     return isName && script.pieces > 0 ? script : SplitScript();
 }
 
-// Its last command joins the last piece: copy /B "a film.mp4" + "a film.012" "a film.mp4"
+// Its last command joins the last piece: copy /B "a film.mp4" + "a film.012" "a film.mp4". Other programs may join all
+// pieces by one.
 size_t PiecesOfBatchFile(const std::string& firstPiece) {
     constexpr size_t longest = 1024 * 1024;
     const std::string text = textBeside(firstPiece, ".BAT", longest);
-    const size_t command = text.rfind("copy /B "), plus = text.find(" + ", command);
-    if (command == text.npos || plus == text.npos) return 0;
+    const size_t command = text.rfind("copy /B "), plus = text.rfind(" + ");
+    if (command == text.npos || plus == text.npos || plus < command) return 0;
     std::string_view piece = std::string_view(text).substr(plus + 3);
     const bool isQuoted = piece.starts_with('"');
     piece.remove_prefix(isQuoted);

@@ -749,13 +749,15 @@ TEST_F(OtherFormats, PiecesInFrontOfAMissingOneAreNotTheWholeFile) {
     EXPECT_EQ(run('x'), ArcDone) << failures();
     EXPECT_EQ(read(out / "a.chd"), text) << "whatever another program's file means";
 
-    fs::remove(folder / "a.chd.003");
-    fs::remove(out / "a.chd");
-    EXPECT_EQ(run('x'), ArcFailed);
-    EXPECT_NE(failures().find("a.chd.003"), std::string::npos) << failures();
-    EXPECT_FALSE(fs::exists(out / "a.chd"));
+    for (const std::string missing : {"a.chd.005", "a.chd.003"}) {
+        fs::remove(folder / missing);
+        fs::remove(out / "a.chd");
+        EXPECT_EQ(run('x'), ArcFailed);
+        EXPECT_NE(failures().find(missing), std::string::npos) << failures();
+        EXPECT_FALSE(fs::exists(out / "a.chd"));
+    }
 
-    for (const char* later : {"a.chd.004", "a.chd.005"}) fs::remove(folder / later);
+    fs::remove(folder / "a.chd.004");
     write(folder / "a.chd.BAT", "copy /B a.chd.001 + a.chd.002 b.chd\r\ncopy /B b.chd + a.chd.003 b.chd\r\n");
     EXPECT_EQ(run('x'), ArcFailed) << "only the file that joins them on Windows tells that there was one more";
     write(folder / "a.chd.BAT", "copy /B other.001 + other.003 b.chd\r\n");
