@@ -205,8 +205,9 @@ void LeaveUnasked(CKAVORODoc& document) {
     if (document.operation()) return;
     for (const std::shared_ptr<TabData>& tab : document.tabs()) {
         // Nobody will open an archive in a work folder again. Edits from inside another one reach it only through that.
-        if (!HasNoOwnPlace(tab->path) && InnerTabs(document, *tab).empty())
-            document.leaveAllCopies(*tab, false);  // the others may have left theirs already
+        if (HasNoOwnPlace(tab->path) || !InnerTabs(document, *tab).empty()) continue;
+        for (OpenedItem& item : tab->openedItems) item.offered = NoTime;  // the end has perhaps closed the question
+        document.leaveAllCopies(*tab, false);                             // the others may have left theirs already
     }
 }
 

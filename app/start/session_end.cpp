@@ -6,6 +6,7 @@
 #include <QDBusReply>
 #include <QSessionManager>
 #include <algorithm>
+#include <csignal>
 #include <utility>
 
 #include "app/document/document.h"
@@ -94,13 +95,16 @@ SessionEnd::SessionEnd(CMainFrame& window, bool isWaitedFor) : m_window(window),
 }
 
 // An editor that was asked last has perhaps saved its text only now. The session waits for no answer any more, and
-// would end the program in the middle of a question.
+// would end the program in the middle of a question. Where that is open already, a signal ends it first.
 bool SessionEnd::eventFilter(QObject* watched, QEvent* event) {
-    if (watched == qApp && event->type() == QEvent::Quit && m_window.isVisible()) {
-        m_isDecided = true;
+    if (watched != qApp || event->type() != QEvent::Quit || !m_window.isVisible()) return false;
+    m_isDecided = true;
+    const bool isAtWork = m_window.document().operation();
+    if (isAtWork)
+        raise(SIGTERM);
+    else
         LeaveUnasked(m_window.document());
-    }
-    return false;
+    return isAtWork;
 }
 
 // While the user is still asked by an earlier close, Qt says yes to a second one. Qt passes a refusal on when this

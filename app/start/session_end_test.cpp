@@ -174,34 +174,41 @@ TEST_F(SessionEnds, WhereTheUserIsAskedLastAWindowWithoutQuestionsStaysUntilThen
     }
 }
 
-// An editor that was asked last may save its text only then, and the session waits for no answer of the window.
+// An editor that was asked last may save its text only then, and the session waits for no answer of the window, also
+// where its question is open already.
 TEST_F(SessionEnds, WhatIsSavedAfterTheUserHasDecidedIsOfferedWhenTheArchiveIsOpenedAgain) {
     setenv("XDG_CURRENT_DESKTOP", "MATE", 1);
     const fs::path archive = fs::absolute("sample.zip");
-    for (const bool isSignalled : {false, true}) {
-        SCOPED_TRACE(isSignalled);
-        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-        const std::string text = isSignalled ? "edited again" : "edited";
+    const auto quit = [] {
+        QEvent end(QEvent::Quit);
+        QCoreApplication::sendEvent(qApp, &end);
+    };
+    const struct {
+        const char* text;
+        std::function<void()> end;
+        bool isAsked, isSignalled;
+    } cases[] = {{"saved last", quit, false, false},
+                 {"before a signal", [] { raise(SIGTERM); }, false, true},
+                 {"asked about", quit, true, true},
+                 {"asked before a signal", [] { raise(SIGTERM); }, true, true}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.text);
         const auto leave = [&](CMainFrame& window, uint32_t entry) {
             const std::string opened = open(window, entry);
             logOut();
-            std::ofstream(opened) << text;
-            if (isSignalled) {
-                raise(SIGTERM);
-                return;
-            }
-            QEvent end(QEvent::Quit);
-            QCoreApplication::sendEvent(qApp, &end);
-            EXPECT_FALSE(window.isVisible());
+            std::ofstream(opened) << one.text;
+            if (!one.isAsked) return one.end();
+            WhenDialogOpens([&](QWidget*) { one.end(); });
+            WriteBackOpenedItems(window.document(), window.document().current());
         };
-        EXPECT_EQ(show(archive, leave), isSignalled ? 1 : 0);
-        EXPECT_EQ(user.said.size(), 0u);
+        EXPECT_EQ(show(archive, leave), one.isSignalled ? 1 : 0);
         CKAVORODoc next{AskBeforeRelease};
         ASSERT_TRUE(next.openArchive(archive));
         FetchClosedCopies(next, archive, [] {});
-        EXPECT_TRUE(next.mayClose());
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
         EXPECT_EQ(user.said.size(), 1u);
-        EXPECT_EQ(std::system(("unzip -p '" + archive.string() + "' | grep -qx '" + text + "'").c_str()), 0);
+        EXPECT_EQ(std::system(("unzip -p '" + archive.string() + "' | grep -qx '" + one.text + "'").c_str()), 0);
     }
 }
 
