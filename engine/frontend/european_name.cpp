@@ -277,7 +277,7 @@ bool standInWords(std::u16string_view text) {
         }
         ++(isWord ? words : others);
     }
-    return words > others;
+    return others == 0 || words > others;
 }
 
 }  // namespace
