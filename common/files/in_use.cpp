@@ -19,6 +19,7 @@
 #include <utility>
 
 #include "common/base/descriptor.h"
+#include "common/base/home.h"
 #include "common/base/places.h"
 #include "common/files/whole_file.h"
 #include "common/files/windows_share.h"
@@ -89,10 +90,25 @@ bool watchesOneOf(const Watchable& all, const fs::path& watcher) {
     return !isWatched(all.above) && std::ranges::any_of(all.folders, isWatched);
 }
 
+std::string nameOf(const fs::path& process) {
+    std::string name = ReadWhatIsThere(process / "comm");
+    if (name.ends_with('\n')) name.pop_back();
+    return name;
+}
+
+// KeePassXC hides from other programs which files it has open, but notes for its user what it has opened.
+bool hasOpenedPasswords(const fs::path& process, const std::string& mark) {
+    struct stat status {};
+    if (nameOf(process) != "keepassxc" || stat(process.c_str(), &status) != 0 || status.st_uid != geteuid())
+        return false;
+    const fs::path notes = BaseFolder("XDG_CACHE_HOME", ".cache") / "keepassxc/keepassxc.ini";
+    return ReadWhatIsThere(notes).find(mark) != std::string::npos;
+}
+
 bool isUsing(const fs::path& process, const std::string& mark, const Watchable& files) {
     const auto leadsThere = [&](const fs::path& link) { return targetOf(link).find(mark) != std::string::npos; };
     if (ReadWhatIsThere(process / "cmdline").find(mark) != std::string::npos) return true;
-    if (leadsThere(process / "cwd") || leadsThere(process / "exe")) return true;
+    if (leadsThere(process / "cwd") || leadsThere(process / "exe") || hasOpenedPasswords(process, mark)) return true;
     return std::ranges::any_of(entriesOf(process / "fd"), [&](const fs::path& link) {
         if (targetOf(link) == "anon_inode:inotify/") return watchesOneOf(files, process / "fdinfo" / link.filename());
         return leadsThere(link);
@@ -175,10 +191,7 @@ std::set<std::string> ProgramsUsing(const fs::path& workFolder) {
     for (const fs::path& process : entriesOf("/proc")) {
         const std::string number = process.filename();
         if (number.find_first_not_of("0123456789") != number.npos || number == std::to_string(getpid())) continue;
-        if (!isUsing(process, mark, files)) continue;
-        std::string name = ReadWhatIsThere(process / "comm");
-        if (name.ends_with('\n')) name.pop_back();
-        names.insert(name);
+        if (isUsing(process, mark, files)) names.insert(nameOf(process));
     }
     return names;
 }

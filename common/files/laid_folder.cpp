@@ -126,6 +126,22 @@ bool isIndexOfJournal(const std::string& file) {
     return file.ends_with("-shm") && !DatabaseBeside(file).empty();
 }
 
+// GnuCash keeps the older states of a book beside it, as "a.gnucash.20270102124814.gnucash", and logs of its changes,
+// as "a.gnucash.20270102124814.log". A log knows more than the book only until that is saved.
+bool isLeftByGnuCash(const fs::path& file, const struct stat& status) {
+    const bool isLog = file.extension() == ".log";
+    if (!isLog && file.extension() != ".gnucash") return false;
+    const fs::path book = file.parent_path() / file.stem().stem();
+    const std::string time = file.stem().extension();
+    constexpr size_t timeLength = std::string_view(".20270102124814").size();
+    if (time.size() != timeLength || time.find_first_not_of("0123456789", 1) != time.npos) return false;
+    struct stat itsStatus {};
+    if (lstat(book.c_str(), &itsStatus) != 0) return false;
+    if (!isLog || WriteTimeOf(itsStatus) >= WriteTimeOf(status)) return true;
+    const std::string log = ReadWhatIsThere(file);  // the empty last row of each account is deleted, not committed
+    return log.starts_with("mod\ttrans_guid\t") && log.find("\nC\t") == log.npos;
+}
+
 bool isChanged(const fs::path& file, const struct stat& status, LaidState& laid) {
     const LaidState now = stateOf(status);
     if (now.size != laid.size || now.writeTime != laid.writeTime) return true;
@@ -252,7 +268,8 @@ std::vector<fs::path> LaidFolder::work() const {
             isWork = isChanged(file, status, laid->second);
             if (!isWork && laid->second.changeTime != before) settle(file, laid->second);  // it may be large
         }
-        if (isWork && status.st_size > 0 && !isIndexOfJournal(file)) work.push_back(file);
+        isWork = isWork && status.st_size > 0 && !isIndexOfJournal(file);
+        if (isWork && (laid != states.end() || !isLeftByGnuCash(file, status))) work.push_back(file);
     });
     if (!isAll) work.push_back(path);
     return work;

@@ -102,6 +102,32 @@ TEST_F(LaidFolders, EveryChangeIsWork) {
     EXPECT_EQ(work(), std::vector<std::string>{"edited"});
 }
 
+TEST_F(LaidFolders, WhatGnuCashKeepsBesideABookIsNoWorkOnceTheBookIsSaved) {
+    const std::string head = "mod\ttrans_guid\tsplit_guid\n-----------------\n===== START\n";
+    const std::string changes = head + "C\t506f8c9b\t8e1e01bd\n===== END\n";
+    lay("a.gnucash", "book");
+    lay("a.gnucash.20260102124814.gnucash", "older state");
+    laid.note({}, LaidFolder::Contents::Plain, reason);
+    const auto leave = [&](const std::string& name, const std::string& text, int64_t afterBook) {
+        write(item / name, text);
+        setTime(name, 1'000'000'000 + afterBook);
+    };
+    leave("a.gnucash.20270102124814.gnucash", "older state", 1);
+    leave("a.gnucash.20270102124814.log", head + "D\t4a230e73\tb0fddfa9\n===== END\n", 1);  // who only looks
+    leave("a.gnucash.20270102124815.log", changes, -1);
+    EXPECT_EQ(work(), std::vector<std::string>());
+
+    leave("a.gnucash.20270102124816.log", changes, 1);  // as a crash leaves it
+    leave("a.gnucash.20270102124817.log", "another program's", 1);
+    leave("a.gnucash.2027.gnucash", "the user's own copy", 1);
+    leave("b.gnucash.20270102124814.gnucash", "saved under a new name", 1);
+    leave("a.gnucash.20260102124814.gnucash", "opened and edited", 1);
+    const std::vector<std::string> expected = {"a.gnucash.20260102124814.gnucash", "a.gnucash.2027.gnucash",
+                                               "a.gnucash.20270102124816.log", "a.gnucash.20270102124817.log",
+                                               "b.gnucash.20270102124814.gnucash"};
+    EXPECT_EQ(work(), expected);
+}
+
 TEST_F(LaidFolders, WhatTheRecordDoesNotKnowIsWork) {
     lay("a", "packed");
     lay("b", "packed");

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 #include <linux/magic.h>
 #include <sys/inotify.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/vfs.h>
@@ -25,6 +26,7 @@
 #include <utility>
 
 #include "common/base/descriptor.h"
+#include "common/base/home.h"
 #include "common/base/places.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
@@ -234,6 +236,31 @@ TEST(WorkFolders, AFileIsInUseWhileAnEditorWatchesIt) {
     EXPECT_TRUE(ProgramsUsing(laid.path).empty()) << "a search watches all folders";
     kill(editor, SIGKILL);
     waitpid(editor, nullptr, 0);
+    RemoveOwnWorkFolders();
+}
+
+// The stand-in has neither the database open nor its name in its command line, as a real one that hides them.
+TEST(WorkFolders, APasswordDatabaseIsInUseWhileItsProgramRuns) {
+    std::error_code reason;
+    const fs::path opened = CreateTempWorkFolder("opened", reason);
+    const LaidFolder laid = layFiles(opened), other = layFiles(opened, "other");
+    const fs::path notes = BaseFolder("XDG_CACHE_HOME", ".cache") / "keepassxc/keepassxc.ini";
+    fs::create_directories(notes.parent_path());
+    std::ofstream(notes) << "[General]\nLastDatabases=" << (laid.path / "sub/edited.txt").native() << "\n";
+    EXPECT_TRUE(ProgramsUsing(laid.path).empty());
+    const pid_t program = fork();
+    if (program == 0) {
+        prctl(PR_SET_NAME, "keepassxc");
+        raise(SIGSTOP);
+        _exit(0);
+    }
+    waitpid(program, nullptr, WUNTRACED);
+    EXPECT_EQ(ProgramsUsing(laid.path), std::set<std::string>{"keepassxc"});
+    EXPECT_TRUE(ProgramsUsing(other.path).empty());
+    kill(program, SIGKILL);
+    waitpid(program, nullptr, 0);
+    EXPECT_TRUE(ProgramsUsing(laid.path).empty());
+    fs::remove(notes);
     RemoveOwnWorkFolders();
 }
 
