@@ -2,6 +2,7 @@
 #include <QRadioButton>
 
 #include "common/archives/key_file.h"
+#include "common/look/message_box.h"
 #include "common/look/text.h"
 #include "engine/dialogs/dialog.h"
 #include "engine/dialogs/password_edit.h"
@@ -34,7 +35,9 @@ public:
         grid->addWidget(m_file, 4, 1);
         grid->addWidget(browse, 4, 2);
         column->addLayout(grid);
-        column->addLayout(ButtonRow({addAnswer("&OK", okButton), addAnswer(CancelText(), cancelButton)}));
+        auto* ok = Numbered(new QPushButton("&OK", this), okButton);
+        connect(ok, &QPushButton::clicked, this, [this] { accept(); });
+        column->addLayout(ButtonRow({ok, addAnswer(CancelText(), cancelButton)}));
 
         connect(byPassword, &QRadioButton::toggled, this, [=, this](bool on) {
             for (QWidget* each : std::initializer_list<QWidget*>{m_password, show}) each->setEnabled(on);
@@ -52,6 +55,13 @@ public:
     std::string key() const {
         if (!m_byFile->isChecked()) return FromQString(m_password->text());
         return m_file->text().isEmpty() ? "" : std::string(KeyFileMark) + FromQString(m_file->text());
+    }
+
+    void accept() override {
+        if (!key().empty()) return done(okButton);
+        const bool wantsFile = m_byFile->isChecked();
+        AppMessageBox(Tr(wantsFile ? Str::ChooseKeyFile : Str::EnterPassword), Box::Warning, this);
+        (wantsFile ? m_file : m_password)->setFocus();
     }
 
 private:

@@ -39,15 +39,20 @@ public:
 
     std::string password() const { return FromQString(m_edit->text()); }
 
+    // Password managers clear the clipboard soon, so that pasting may give nothing. That is no wish to skip the item.
     void accept() override {
+        if (password().empty()) return refuse(Tr(Str::EnterPassword));
         if (password().size() <= m_longest) return done(okButton);
-        AppMessageBox(QString("パスワードが長すぎます。%1 バイト以内で入力してください。").arg(m_longest), Box::Warning,
-                      this);
+        refuse(QString("パスワードが長すぎます。%1 バイト以内で入力してください。").arg(m_longest));
+    }
+
+private:
+    void refuse(const QString& why) {
+        AppMessageBox(why, Box::Warning, this);
         m_edit->setFocus();
         m_edit->selectAll();
     }
 
-private:
     size_t m_longest;
     QLineEdit* m_edit;
 };

@@ -88,6 +88,25 @@ TEST(EngineDialogs, PasswordThatIsTooLongIsRefused) {
     EXPECT_EQ(password, "日本");
 }
 
+TEST(EngineDialogs, AnEmptyPasswordIsNoAnswer) {
+    const auto ask = [](std::string& password, bool orKeyFile) {
+        return orKeyFile ? AskPasswordOrKeyFile(nullptr, "a.dgc", false, password)
+                         : AskPassword(nullptr, "a.zip", false, password);
+    };
+    for (const bool orKeyFile : {false, true}) {
+        std::string password;
+        WhenDialogOpens([](QWidget* dialog) {
+            WhenDialogOpens([](QWidget* box) { Press(box, Button::Ok); });
+            Press(dialog, Button::Ok);
+            EXPECT_TRUE(dialog->isVisible());
+            Control<QLineEdit>(dialog, AskPasswordControl::Password)->setText("秘密");
+            Press(dialog, Button::Ok);
+        });
+        EXPECT_EQ(ask(password, orKeyFile), ZelborYes);
+        EXPECT_EQ(password, "秘密");
+    }
+}
+
 TEST(EngineDialogs, OverwriteAnswers) {
     const ZelborItem there{"a/b.txt", 1234, FromUnixTime(0)}, coming{"a/b.txt", 5, NoTime};
     const std::pair<int, ZelborAnswer> cases[] = {{Button::Yes, ZelborYes},
