@@ -2,7 +2,6 @@
 
 #include <QScopedValueRollback>
 #include <filesystem>
-#include <unordered_map>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/messages.h"
@@ -12,7 +11,6 @@
 #include "app/document/tab_work.h"
 #include "app/document/work_archives.h"
 #include "common/archives/backup_copy.h"
-#include "common/archives/meant_entry.h"
 #include "common/files/copy_origin.h"
 #include "common/files/fresh_stamp.h"
 #include "common/files/laid_folder.h"
@@ -48,27 +46,6 @@ void markEncrypted(const CKAVORODoc& document, const TabData& tab, bool isInSecr
     }
     for (const auto& inner : InnerTabs(document, tab)) {
         if (LaidFolder::around(inner->path).isSecret()) markEncrypted(document, *inner, true);
-    }
-}
-
-// Read with another code page, the same archive has other names. Where an editor still has an entry, its next save goes
-// to that.
-void followNames(std::vector<OpenedItem>& items, const ArcEntryMap& entries) {
-    std::unordered_map<uint32_t, uint32_t> places;
-    for (OpenedItem& item : items) {
-        const ArcName name = item.name();
-        if (name.kind != ArcName::Entry || item.archive != entries.stamp ||
-            entries.findNamed(name) != ArcEntryMap::None)
-            continue;
-        if (places.empty()) {
-            for (uint32_t entry = 0; entry < entries.size(); ++entry) {
-                if (!entries.isFolder(entry)) places.emplace(entries[entry].archiveIndex, entry);
-            }
-        }
-        const auto found = places.find(name.index);
-        if (found == places.end() || !HoldsWhatWasNamed(name, entries[found->second])) continue;
-        item.entry = entries.path(found->second);
-        NameEntryOf(item.file, item.entry);
     }
 }
 
@@ -193,7 +170,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     }
     if (!replaces) {
         entries->takeMarks(*tab.entries);
-        if (!tab.isSite() && entries->stamp == tab.entries->stamp) followNames(tab.openedItems, *entries);
+        if (!tab.isSite() && entries->stamp == tab.entries->stamp) FollowNames(tab.openedItems, *entries);
         // Each format has sums of its own, and after a conversion others mean the same contents.
         if (file.type != tab.type) {
             for (OpenedItem& item : tab.openedItems) item.packed.crc = 0;
@@ -215,7 +192,7 @@ bool CKAVORODoc::load(TabData& tab, ArcFile file, ArcOperation& running) {
     static_cast<ArcFile&>(tab) = std::move(file);
     if (replaces) {
         m_closedCopies.takeBack(tab, PlaceInside(*this, tab));
-        if (!tab.isSite()) followNames(tab.openedItems, *entries);
+        if (!tab.isSite()) FollowNames(tab.openedItems, *entries);
         // The copy keeps the name that its entry had when it was made.
         if (ParentTab(*this, tab)) tab.title = LastPart(ShownPath(*this, tab));
     }

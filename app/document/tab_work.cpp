@@ -4,9 +4,11 @@
 #include <iterator>
 #include <set>
 #include <string>
+#include <unordered_map>
 
 #include "app/archiver/tab.h"
 #include "app/core/volumes.h"
+#include "common/archives/meant_entry.h"
 #include "common/files/copy_origin.h"
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
@@ -41,7 +43,27 @@ bool HoldsUnsavedWork(TabData& tab) {
     return (tab.isNew && IsThere(tab.path)) || !EditedItems(tab.openedItems).empty() || !WorkOf(tab).empty();
 }
 
+void FollowNames(std::vector<OpenedItem>& items, const ArcEntryMap& entries) {
+    std::unordered_map<uint32_t, uint32_t> places;
+    for (OpenedItem& item : items) {
+        const ArcName name = item.name();
+        if (name.kind != ArcName::Entry || item.archive != entries.stamp ||
+            entries.findNamed(name) != ArcEntryMap::None)
+            continue;
+        if (places.empty()) {
+            for (uint32_t entry = 0; entry < entries.size(); ++entry) {
+                if (!entries.isFolder(entry)) places.emplace(entries[entry].archiveIndex, entry);
+            }
+        }
+        const auto found = places.find(name.index);
+        if (found == places.end() || !HoldsWhatWasNamed(name, entries[found->second])) continue;
+        item.entry = entries.path(found->second);
+        NameEntryOf(item.file, item.entry);
+    }
+}
+
 void GiveCopies(TabData& open, TabData& closed) {
+    if (!open.isSite()) FollowNames(closed.openedItems, *open.entries);
     if (open.workFolder.empty()) open.workFolder = closed.workFolder;
     std::ranges::move(closed.openedItems, std::back_inserter(open.openedItems));
 }

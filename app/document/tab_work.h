@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+class ArcEntryMap;
 struct OpenedItem;
 struct TabData;
 
@@ -17,6 +18,10 @@ void NameMovedCopies(const std::vector<OpenedItem>& items, const std::string& wo
 
 // Whether closing the archive now would lose something.
 bool HoldsUnsavedWork(TabData& tab);
+
+// Read with another code page, the same archive has other names. Where an editor still has an entry, its next save goes
+// to that.
+void FollowNames(std::vector<OpenedItem>& items, const ArcEntryMap& entries);
 
 // The open archive goes on with the copies of a tab that showed it before.
 void GiveCopies(TabData& open, TabData& closed);

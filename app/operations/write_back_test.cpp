@@ -238,7 +238,9 @@ TEST_F(WriteBack, AnEntryWhoseNameIsTooLongForADiskTakesItsEditBack) {
 }
 
 TEST_F(WriteBack, AnEditGoesBackAlsoWhenTheNamesHaveBeenReadWithAnotherCodePage) {
-    for (const bool isClosedMeanwhile : {false, true}) {
+    enum { Shown, Closed, LeftToLaterRun };
+    for (const auto meanwhile : {Shown, Closed, LeftToLaterRun}) {
+        SCOPED_TRACE(meanwhile);
         const std::string archive = makeZip({{"first", "first|"}, {"doc1", "text"}});
         ASSERT_EQ(run(R"(LC_ALL=C sed -i 's/doc1/\x95\xf1\x8e\xa6/g' a.zip)"), 0);
         WriteProfileInt({"Option", "OldCodePage"}, 1252);
@@ -246,21 +248,25 @@ TEST_F(WriteBack, AnEditGoesBackAlsoWhenTheNamesHaveBeenReadWithAnotherCodePage)
         const std::string copy = OpenedCopies(document, {document.current().entries->find("•ñŽ¦")}).at(0);
         LaidFolder::around(copy).lend();
         WriteProfileInt({"Option", "OldCodePage"}, 932);
-        if (isClosedMeanwhile) {
+        if (meanwhile != Shown) {
             ASSERT_TRUE(document.closeTab(document.current()));
         }
+        if (meanwhile == LeftToLaterRun) HandOnClosedCopies(document);
         GetArc().ForgetArchive(archive);
-        ASSERT_TRUE(isClosedMeanwhile ? document.openArchive(archive) : document.refresh(document.current()));
-        TabData& tab = document.current();
-        ASSERT_NE(tab.entries->find("報示"), ArcEntryMap::None);
+        CKAVORODoc next{AskBeforeRelease};
+        CKAVORODoc& shown = meanwhile == LeftToLaterRun ? next : document;
+        ASSERT_TRUE(meanwhile == Shown ? shown.refresh(shown.current()) : shown.openArchive(archive));
+        FetchClosedCopies(shown, archive, [] {});
+        TabData& tab = shown.current();
+        ASSERT_EQ(tab.openedItems.back().entry, "報示");
         for (const char* text : {"edited", "and edited again"}) {
             std::ofstream(copy) << text;
             ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-            EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+            EXPECT_TRUE(WriteBackOpenedItems(shown, tab));
             EXPECT_EQ(texts(), std::string("first|") + text);
             EXPECT_TRUE(user.said.at(0).contains("'報示'")) << FromQString(user.said.at(0));
         }
-        ASSERT_TRUE(document.closeTab(tab));
+        ASSERT_TRUE(shown.closeTab(tab));
     }
 }
 

@@ -1,8 +1,11 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <string>
 
 #include "common/archives/bytes.h"
+#include "common/archives/volumes.h"
+#include "common/files/file_stamp.h"
 #include "common/text/coding.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
@@ -204,6 +207,11 @@ ArcEntry Archive::facts(uint32_t index) const {
     facts.writeTime = time(index, WriteTime, facts.timeKind);
     // Installation disks packed each file alone and gave it the date of what is in it, as the format holds none.
     if (m_kind == SevenZipFormatId::MsLz) facts.writeTime = m_file.stamp.writeTime;
+    // A file that was joined without its last piece is older than one with it.
+    if (m_kind == SevenZipFormatId::Split) {
+        for (const std::string& piece : FilesOfSet(m_file))
+            facts.writeTime = std::max(facts.writeTime, fileStamp(piece).writeTime);
+    }
     facts.crc = static_cast<uint32_t>(number(Crc).value_or(0));
     if (isFolder) facts.kind = EntryFolder | EntryOwnFolder;
     if (!hardLinkTarget(index).empty()) facts.kind |= EntryHardLink;

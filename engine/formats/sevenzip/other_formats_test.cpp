@@ -764,6 +764,16 @@ TEST_F(OtherFormats, PiecesInFrontOfAMissingOneAreNotTheWholeFile) {
     EXPECT_EQ(run('x'), ArcDone) << failures();
 }
 
+// Otherwise "only newer" leaves the file as it was joined before the last piece had come.
+TEST_F(OtherFormats, AJoinedFileHasTheTimeOfItsNewestPiece) {
+    write(source / "a.txt", std::string(2500, 'a'));
+    make(ArchiveTypeCode::SevenZip, "a.chd.001",
+         "split -b 1000 -a 3 --numeric-suffixes=1 a.txt ${A%001} && touch -d '1998-05-05 9:00:00 UTC' ${A%1}[12] &&"
+         "touch -d '1998-05-05 10:00:00 UTC' ${A%1}3");
+    ASSERT_EQ(run('x'), ArcDone) << failures();
+    EXPECT_EQ(fileStamp(out / "a.chd").writeTime, FromUnixTime(894'362'400));
+}
+
 TEST_F(OtherFormats, ADocumentInPiecesComesBackAsTheFileThatItWas) {
     const std::string document = "it's.docx", script = "#!/bin/sh\nfile='./it'\\''s.docx'\nwhile [ $# -lt 2 ]; do\n";
     write(source / "a.txt", std::string(1500, 'a'));
