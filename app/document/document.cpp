@@ -115,11 +115,12 @@ std::vector<ArcFile> CKAVORODoc::listedArchives() const {
     return listed;
 }
 
-bool CKAVORODoc::followRenamed() {
+bool CKAVORODoc::followRenamed(const TabData* shown) {
     const std::vector<ArcFile> listed = listedArchives();
     if (m_operation || listed.empty() || m_isLookingAtAll->exchange(true)) return false;
-    const auto renamed = LookUpAtOnce([listed, isLooking = m_isLookingAtAll] {
-        const auto found = FindRenamed(listed);
+    const auto renamed = LookUpAtOnce([listed, path = shown ? shown->path : "", isLooking = m_isLookingAtAll] {
+        const bool isNeeded = path.empty() || !IsThere(path);
+        const auto found = isNeeded ? FindRenamed(listed) : std::map<std::string, std::string>();
         *isLooking = false;
         return found;
     });

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <iterator>
 #include <regex>
 #include <thread>
 
@@ -15,13 +16,18 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Backups get another ending, as "a.zip~", or a word as in "a.bak.zip", and files for a moment are hidden. Programs
-// that synchronise folders tell what two computers have changed by such a word. A new archive is to have the old name
-// soon.
-bool isSetAside(const fs::path& name) {
-    static const std::regex words("(^|[^a-z])(bak|backup|old|orig)([^a-z]|$)|conflict|競合|バックアップ");
+// How many words there tell that somebody has put the file aside. Programs that synchronise folders tell so what two
+// computers have changed.
+ptrdiff_t wordsOfBackups(const std::string& folded) {
+    static const std::regex words("(^|[^a-z])(bak|backup|old|orig)(?![a-z])|conflict|競合|バックアップ");
+    return std::distance(std::sregex_iterator(folded.begin(), folded.end(), words), {});
+}
+
+// Backups get another ending, as "a.zip~", or one more word, as in "a.bak.zip", and files for a moment are hidden. A
+// new archive is to have the old name soon. But "backup 1.zip" and "backup 2.zip" are names like others.
+bool isSetAside(const fs::path& name, const fs::path& before) {
     const std::string folded = FoldCase(name.native());
-    return folded.starts_with('.') || std::regex_search(folded, words);
+    return folded.starts_with('.') || wordsOfBackups(folded) > wordsOfBackups(FoldCase(before.native()));
 }
 
 // Empty: it is not there, or it has several names, of which each may be the one that the user means.
@@ -36,7 +42,7 @@ std::string placeInFolder(const ArcFile& lost) {
         struct stat status {};
         const bool isIt = EqualNoCase(at->path().extension().native(), before.extension().native()) &&
                           lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
-                          StampOf(status) == lost.stamp && !isSetAside(at->path().filename());
+                          StampOf(status) == lost.stamp && !isSetAside(at->path().filename(), before.filename());
         if (!isIt) continue;
         if (status.st_nlink != 1 || !place.empty()) return {};
         place = at->path();

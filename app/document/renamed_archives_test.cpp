@@ -8,10 +8,11 @@
 namespace fs = std::filesystem;
 
 TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
-    const fs::path folder = fs::temp_directory_path() / "renamed archives", before = folder / "a.zip";
+    const fs::path folder = fs::temp_directory_path() / "renamed archives";
     const struct {
         const char *now, *beside;  // another file there
         bool isFound;
+        const char* before = "a.zip";
     } cases[] = {
         {"b.zip", "c.zip", true},
         {"a gold.ZIP", "c.zip", true},
@@ -25,11 +26,14 @@ TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
         {"b.zip", "a.zip", false},  // it is there, and the other one its backup
         {"b.zip", "a.z01", false},  // the rest of its set
         {"sub/b.zip", "c.zip", false},
+        {"Backup 2.zip", "c.zip", true, "backup 1.zip"},
+        {"backup.old.zip", "c.zip", false, "backup.zip"},
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(std::string(one.now) + " " + one.beside);
         fs::remove_all(folder);
         fs::create_directories(folder / "sub");
+        const fs::path before = folder / one.before;
         std::ofstream(before) << "archive";
         const ArcFile open{.path = before, .type = ArchiveTypeCode::Zip, .stamp = fileStamp(before)};
         fs::rename(before, folder / one.now);
@@ -40,6 +44,7 @@ TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
     }
     fs::remove_all(folder);
     fs::create_directories(folder);
+    const fs::path before = folder / "a.zip";
     std::ofstream(before) << "archive";
     const ArcFile open{.path = before, .type = ArchiveTypeCode::Zip, .stamp = fileStamp(before)};
     fs::rename(before, folder / "b.zip");

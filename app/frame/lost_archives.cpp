@@ -128,7 +128,7 @@ bool PutBackBeforeWork(CMainFrame& window) {
     CKAVORODoc& document = window.document();
     TabData& tab = document.current();
     // It may have been renamed in a file manager, from which the very same click has brought him back.
-    if (tab.hadFile()) document.followRenamed();
+    if (tab.hadFile()) document.followRenamed(&tab);
     if (!AwaitsWriteBack(document, tab)) return true;
     const auto meant = whatIsMeant(window);
     const bool isLost = !tab.isSite() && document.lookAtFile(tab) == FileStamp{};

@@ -339,6 +339,21 @@ TEST_F(MainFrame, ADiskThatDoesNotAnswerKeepsNobodyWaitingAtEachEdit) {
     awake.set_value();
 }
 
+// The others may lie far away, and there may be many.
+TEST_F(MainFrame, ACommandAsksOnlyTheDiskOfTheShownArchiveWhichIsThere) {
+    window.openArchives({archiveToEdit("1.zip"), archiveToEdit("2.zip")});
+    settle();
+    const TabData &other = *document.tabs().front(), &shown = document.current();
+    ASSERT_NE(&other, &shown);
+    fs::rename(other.path, folder / "3.zip");
+    window.commands().action(Cmd::InvertSelection)->trigger();
+    EXPECT_EQ(other.path, folder / "1.zip");
+    fs::rename(shown.path, folder / "4.zip");
+    window.commands().action(Cmd::InvertSelection)->trigger();
+    EXPECT_EQ(other.path, folder / "3.zip");
+    EXPECT_EQ(shown.path, folder / "4.zip");
+}
+
 TEST_F(MainFrame, AnEditGoesIntoTheArchiveThatHasTheNameWhenTheOldOneBecameABackup) {
     const std::string path = archiveToEdit("a.zip"), backup = folder / "a.bak";
     fs::copy_file(path, backup);

@@ -90,7 +90,13 @@ fs::path OutermostArchive(fs::path archive) {
 }
 
 std::vector<fs::path> ArchivesAwaitingEdits(const std::vector<std::string>& items) {
-    return archivesOf(&LaidFolder::edited, openedElsewhere(), items);
+    const std::vector<fs::path> opened = openedElsewhere();
+    std::vector<fs::path> awaiting = archivesOf(&LaidFolder::edited, opened, items);
+    // What was rescued before such an archive was opened is offered there all the same.
+    for (const fs::path& archive : archivesOf(&LaidFolder::rescuedEdits, opened, items)) {
+        if (std::ranges::find(awaiting, archive) == awaiting.end()) awaiting.push_back(archive);
+    }
+    return awaiting;
 }
 
 std::vector<fs::path> ArchivesEditedSinceClosing(const std::vector<std::string>& items) {

@@ -584,6 +584,8 @@ TEST(WorkFolders, TellWhichEditsOtherWindowsHaveStillToPutBack) {
     CleanTempWorkFolders();
     EXPECT_EQ(ArchivesOfRescuedEdits({late, year / "other.zip"}), std::vector<fs::path>{late});
     EXPECT_TRUE(ArchivesEditedSinceClosing({late}).empty()) << "the user hears of it";
+    for (const fs::path& folder : opened) next.push_back(LeaveOpenedFolder(folder));
+    EXPECT_EQ(ArchivesAwaitingEdits({late}), std::vector<fs::path>{late}) << "another window offers it";
 }
 
 TEST(WorkFolders, NobodyElseHasMadeThem) {
