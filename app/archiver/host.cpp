@@ -293,6 +293,9 @@ int OperationHost::password(const char* archive, const char* item, bool wrong, c
     if (!give(typed, answer, room)) return ZelborCancel;
     m_triedPasswords.insert(typed);
     m_typedPassword = typed;
+    // A script gives each line once, and one that does not fit here may be meant for an archive behind this one.
+    std::vector<std::string>& earlier = m_operation.earlierPasswords;
+    if (!HasDisplay() && std::ranges::count(earlier, typed) == 0) earlier.push_back(typed);
     return ZelborYes;
 }
 

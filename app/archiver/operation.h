@@ -76,7 +76,7 @@ struct ArcOperation {  // one operation as the user sees it
     ArcChoices choices;
     std::optional<std::string> password;        // held for a batch, a preset, a conversion
     size_t archivesAhead = 0;                   // of a batch: a password that is typed for a new one goes to them, too
-    std::vector<std::string> earlierPasswords;  // of a batch: what that one was before, the newest last
+    std::vector<std::string> earlierPasswords;  // of a batch: others that may fit, the newest last
     bool passwordWasTyped = false;  // just now, for the next command: if it does not fit, the user is told so
     bool hasDeclinedKey = false;    // the user has not unlocked the password manager, and is not asked again
     // Archives that its commands have changed, as they left them. The backup is of the state before the first change.

@@ -68,6 +68,7 @@ public:
             m_wanted = {*typed, EncryptionMethodOf({})};
         }
         if (!m_wanted) return FailRequest(m_archives.front().path, "パスワードが必要です。");
+        m_earlierPasswords = {m_wanted->text};  // some have it already when the same call was broken off before
         return changeAll(OperationKind::Encrypt, Str::ZipsEncryptedCount);
     }
 
@@ -138,7 +139,7 @@ private:
         if (isEncrypted) {
             offerOldPasswords(operation);
             const ArcResult result = ChangeZipPassword(archive, m_wanted->text, m_wanted->method, operation);
-            if (result.code == ArcDone) keepOldPasswords(operation);
+            keepOldPasswords(operation, result.code == ArcDone);
             if (HasKeptPassword(result, m_wanted->text, operation)) {
                 m_kept.push_back(archive);
                 TellRequest(archive.path + ": " + PasswordKeptText);
@@ -164,8 +165,8 @@ private:
         }
         const ArcResult result = GetArc().Command(GetArc().MakeCommand(operation.kind, archive), operation);
         const bool isInPart = result.code == ArcSomeFailed && result.files > 0;  // where entries were skipped
+        keepOldPasswords(operation, result.code == ArcDone || isInPart);
         if (result.code != ArcDone && !isInPart) return resultOf(result);
-        keepOldPasswords(operation);
         return isInPart ? Result::InPart : Result::Done;
     }
 
@@ -174,7 +175,9 @@ private:
         operation.earlierPasswords = m_earlierPasswords;
     }
 
-    void keepOldPasswords(const ArcOperation& operation) {
+    // One that did not fit here may fit the next archive, and a script cannot give it again.
+    void keepOldPasswords(const ArcOperation& operation, bool fitted) {
+        if (!fitted && HasDisplay()) return;
         m_oldPassword = operation.password;
         m_earlierPasswords = operation.earlierPasswords;
     }
@@ -184,7 +187,7 @@ private:
     bool m_hasDeclinedKey = false;        // as for one operation
     std::optional<NewPassword> m_wanted;
     std::optional<std::string> m_oldPassword;     // of the archive before: it is tried first
-    std::vector<std::string> m_earlierPasswords;  // of those before that one
+    std::vector<std::string> m_earlierPasswords;  // others that may fit
     int m_exitCode = exitDone;
 };
 

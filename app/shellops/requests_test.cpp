@@ -1261,6 +1261,24 @@ TEST_F(Requests, EachOldPasswordIsAskedForOnce) {
     }
 }
 
+TEST_F(Requests, APasswordThatDoesNotFitTheFirstArchiveIsTriedOnTheOthers) {
+    ASSERT_EQ(tool({"7z", "a", "-plast year", "a.zip", "notes.txt"}), 0);
+    ASSERT_EQ(tool({"7z", "a", "-pold", "b.zip", "notes.txt"}), 0);
+    EXPECT_EQ(asScript({"-t", "a.zip", "b.zip"}, "old\nlast year\n"), exitDone) << printed;
+    EXPECT_EQ(asScript({"-E", "a.zip", "b.zip"}, "new\nold\n"), exitFailed);
+    EXPECT_EQ(tool({"7z", "t", "-plast year", "a.zip"}), 0);
+    EXPECT_EQ(tool({"7z", "t", "-pnew", "b.zip"}), 0) << printed;
+    EXPECT_EQ(asScript({"-ED", "a.zip", "b.zip"}, "new\n"), exitFailed);
+    EXPECT_EQ(tool({"7z", "t", "-pany", "b.zip"}), 0) << printed;
+}
+
+TEST_F(Requests, ANewPasswordReachesTheArchivesThatABrokenOffRunHasLeft) {
+    ASSERT_EQ(tool({"7z", "a", "-pnew", "a.zip", "notes.txt"}), 0);
+    for (const char* left : {"b.zip", "c.zip"}) ASSERT_EQ(tool({"7z", "a", "-pold", left, "notes.txt"}), 0);
+    EXPECT_EQ(asScript({"-E", "a.zip", "b.zip", "c.zip"}, "new\nold\n"), exitDone) << printed;
+    for (const char* archive : {"a.zip", "b.zip", "c.zip"}) EXPECT_EQ(tool({"7z", "t", "-pnew", archive}), 0);
+}
+
 TEST_F(Requests, WhereOneEntryIsDamagedThePasswordStillOpensTheOthers) {
     ASSERT_EQ(tool({"7z", "a", "-psecret", "-mem=AES256", "a.zip", "notes.txt", "README.TXT", "x.doc"}), 0);
     std::string bytes = read("a.zip");
