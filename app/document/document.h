@@ -35,9 +35,9 @@ public:
     // when editors have something of them, which would else go into the wrong one. To be asked before a list is read
     // again: that forgets where it came from. So do those that followRenamed finds. False: there are none.
     bool followExchanged();
-    // Archives whose files have only got other names in their folders, as FindRenamed tells, stay in their tabs, which
-    // go on with these. False: there are none. Without an answer yet it waits for the disks, half a second at most, and
-    // with a `shown` tab only for that one's, unless its file is missing.
+    // Archives whose files have only got other names or folders, as FindRenamed tells, stay in their tabs, which go on
+    // with these. False: there are none. Without an answer yet it waits for the disks, half a second at most, and with
+    // a `shown` tab only for that one's, unless its file is missing.
     bool followRenamed(const std::map<std::string, std::string>& renamed);
     bool followRenamed(const TabData* shown = nullptr);
     std::vector<ArcFile> listedArchives() const;  // with their stamps then, for FindRenamed

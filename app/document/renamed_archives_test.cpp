@@ -8,7 +8,7 @@
 namespace fs = std::filesystem;
 
 TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
-    const fs::path folder = fs::temp_directory_path() / "renamed archives";
+    const fs::path all = fs::temp_directory_path() / "renamed archives", folder = all / "jobs";
     const struct {
         const char *now, *beside;  // another file there
         bool isFound;
@@ -25,24 +25,31 @@ TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
         {"a (競合コピー).zip", "c.zip", false},
         {"b.zip", "a.zip", false},  // it is there, and the other one its backup
         {"b.zip", "a.z01", false},  // the rest of its set
-        {"sub/b.zip", "c.zip", false},
         {"Backup 2.zip", "c.zip", true, "backup 1.zip"},
         {"backup.old.zip", "c.zip", false, "backup.zip"},
+        {"done/b.zip", "c.zip", true},
+        {"../a.zip", "c.zip", true},
+        {"../sent/a.zip", "c.zip", true},
+        {"done/a.zip", "a.zip", false},
+        {"backups/a.zip", "c.zip", false},
+        {"../.Trash-1000/a.zip", "c.zip", false},
+        {"done/2026/a.zip", "c.zip", false},
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(std::string(one.now) + " " + one.beside);
-        fs::remove_all(folder);
-        fs::create_directories(folder / "sub");
+        fs::remove_all(all);
+        fs::create_directories(folder);
+        fs::create_directories((folder / one.now).parent_path());
         const fs::path before = folder / one.before;
         std::ofstream(before) << "archive";
         const ArcFile open{.path = before, .type = ArchiveTypeCode::Zip, .stamp = fileStamp(before)};
         fs::rename(before, folder / one.now);
         std::ofstream(folder / one.beside) << "another";
         std::map<std::string, std::string> found;
-        if (one.isFound) found.emplace(before, folder / one.now);
+        if (one.isFound) found.emplace(before, (folder / one.now).lexically_normal());
         EXPECT_EQ(FindRenamed({open}), found);
     }
-    fs::remove_all(folder);
+    fs::remove_all(all);
     fs::create_directories(folder);
     const fs::path before = folder / "a.zip";
     std::ofstream(before) << "archive";
@@ -55,4 +62,15 @@ TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
     fs::remove(folder / "c.zip");
     std::ofstream(folder / "b.zip", std::ios::app) << "changed";
     EXPECT_TRUE(FindRenamed({open}).empty());
+}
+
+TEST(RenamedArchives, AnArchiveIsFoundWhenItsFolderHasGotAnotherName) {
+    const fs::path all = fs::temp_directory_path() / "renamed folders", before = all / "job/a.zip";
+    fs::remove_all(all);
+    fs::create_directories(all / "job");
+    std::ofstream(before) << "archive";
+    const ArcFile open{.path = before, .type = ArchiveTypeCode::Zip, .stamp = fileStamp(before)};
+    fs::rename(all / "job", all / "job, done");
+    const std::map<std::string, std::string> found = {{before, all / "job, done/a.zip"}};
+    EXPECT_EQ(FindRenamed({open}), found);
 }

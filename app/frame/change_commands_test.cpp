@@ -604,7 +604,8 @@ TEST_F(ChangeCommands, KeysMeanAnEditThatIsBackAndNotItsFolder) {
 
 TEST_F(ChangeCommands, AnEditThatCouldNotGoBackIsOfferedOnceItsArchiveIsThereAgain) {
     edit("docs/b.txt, edited");
-    const fs::path archive = folder / "a.zip", elsewhere = folder / "in/a.zip";
+    const fs::path archive = folder / "a.zip", elsewhere = folder / "far/away/a.zip";
+    fs::create_directories(elsewhere.parent_path());
     fs::rename(archive, elsewhere);
     ScriptedUser user(
         {ScriptedUser::Answer{Button::Ok}, ScriptedUser::Answer{Button::Cancel}, ScriptedUser::Answer{Button::Yes}});

@@ -168,8 +168,8 @@ TEST_F(MainFrame, AnArchiveIsOpenedBehindTheTabWhoseEditIsPutOff) {
 }
 
 TEST_F(MainFrame, AnArchiveThatWasMovedIsOpenedInItsTabAndGetsItsEdits) {
-    const std::string renamed = folder / "elsewhere/renamed.zip";
-    fs::create_directories(folder / "elsewhere");
+    const std::string renamed = folder / "far/away/renamed.zip";
+    fs::create_directories(folder / "far/away");
     for (const bool isMissed : {false, true}) {
         SCOPED_TRACE(isMissed);
         const std::string path = archiveToEdit("late.zip");
@@ -202,20 +202,25 @@ TEST_F(MainFrame, AnArchiveThatWasMovedIsOpenedInItsTabAndGetsItsEdits) {
     }
 }
 
-TEST_F(MainFrame, AnArchiveThatIsRenamedInItsFolderStaysInItsTabAndGetsItsEdits) {
+TEST_F(MainFrame, AnArchiveThatIsRenamedOrMovedNearbyStaysInItsTabAndGetsItsEdits) {
     std::string path = archiveToEdit("0.zip");
     window.openArchives({path});
     settle();
     const std::string copy = TakeOutForOpening(document, &window, {0}, OpenFor::Showing).at(0);
-    const std::function<void()> waysBack[] = {
-        [&] { activate(window); },
-        [&] { window.commands().action(Cmd::Refresh)->trigger(); },
-        [&] { window.commands().action(Cmd::TestArchive)->trigger(); },
-        [&] { document.closeOtherTabs(nullptr); },
+    fs::create_directories(folder / "done");
+    const struct {
+        const char* now;
+        std::function<void()> comeBack;
+    } ways[] = {
+        {"1.zip", [&] { activate(window); }},
+        {"done/1.zip", [&] { activate(window); }},
+        {"done/2.zip", [&] { window.commands().action(Cmd::Refresh)->trigger(); }},
+        {"2.zip", [&] { window.commands().action(Cmd::TestArchive)->trigger(); }},
+        {"3.zip", [&] { document.closeOtherTabs(nullptr); }},
     };
     std::string saved = "saved late";
-    for (const auto& comeBack : waysBack) {
-        const std::string renamed = folder / (std::to_string(saved.size()) + ".zip");
+    for (const auto& [now, comeBack] : ways) {
+        const std::string renamed = folder / now;
         std::ofstream(copy) << saved;
         fs::rename(path, renamed);
         const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
