@@ -12,14 +12,13 @@
 #include "app/archiver/may_change.h"
 #include "app/core/volumes.h"
 #include "common/base/places.h"
+#include "common/files/folders.h"
 #include "common/files/own_disk.h"
 #include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-constexpr size_t mostFiles = 10'000;  // to look at; a slow network takes its time for each
 
 // How many words there tell that somebody has put the file aside. Programs that synchronise folders tell so what two
 // computers have changed.
@@ -33,71 +32,100 @@ ptrdiff_t wordsOfBackups(const std::string& folded) {
 // others.
 bool isSetAside(const fs::path& name, const fs::path& before) {
     const std::string folded = FoldCase(name.native());
-    return folded.starts_with('.') || wordsOfBackups(folded) > wordsOfBackups(FoldCase(before.native()));
+    return folded.starts_with('.') || folded.ends_with('~') ||
+           wordsOfBackups(folded) > wordsOfBackups(FoldCase(before.native()));
 }
 
-// Empty: it is not there, or it has several names, of which each may be the one that the user means. `files` counts
-// what was looked at.
-std::string placeIn(const fs::path& folder, const ArcFile& lost, size_t& files) {
-    const fs::path before = lost.path;
-    std::string place;
-    std::error_code reason;
-    for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
-        if (++files > mostFiles) return {};
-        struct stat status {};
-        const bool isIt = EqualNoCase(at->path().extension().native(), before.extension().native()) &&
-                          lstat(at->path().c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
-                          StampOf(status) == lost.stamp && !isSetAside(at->path().filename(), before.filename());
-        if (!isIt) continue;
-        if (status.st_nlink != 1 || !place.empty()) return {};
-        place = at->path();
-    }
-    return reason ? std::string() : place;
-}
+class LostArchive {
+public:
+    explicit LostArchive(const ArcFile& file) : m_file(file) {}
 
-// Where people move an archive to by hand: the folders beside it, the one above, those beside its own, which may have
-// got another name itself, and the desktop. Only on disks of this machine, which answer at once, and not above the
-// home or the place where the disk is mounted.
-std::vector<fs::path> foldersNearby(const fs::path& folder, size_t& files) {
-    const std::vector<std::string> mounts = PlacesOfDisks("/proc/self/mounts");
-    const auto isMount = [&](const fs::path& path) { return std::ranges::find(mounts, path.native()) != mounts.end(); };
-    const auto isOnOwnDisk = [](const fs::path& path) {
-        struct statfs disk {};
-        return statfs(path.c_str(), &disk) == 0 && IsOwnDisk(disk.f_type);
-    };
-    std::vector<fs::path> nearby;
-    const auto addThoseIn = [&](const fs::path& outer) {
-        std::error_code reason;
-        for (fs::directory_iterator at(outer, reason), end; !reason && at != end; at.increment(reason)) {
-            if (++files > mostFiles) return;
-            std::error_code unknown;
-            const bool isFolder = !at->is_symlink(unknown) && at->is_directory(unknown);
-            if (isFolder && at->path() != folder && !isMount(at->path()) &&
-                !isSetAside(at->path().filename(), folder.filename()))
-                nearby.push_back(at->path());
+    // Empty: it is not there, or it has several names, of which each may be the one that the user means.
+    std::string place() {
+        const fs::path before = m_file.path, folder = FolderThatIsThere(before.parent_path());
+        std::string place = placeIn(folder, before.lexically_relative(folder));
+        if (!place.empty()) return place;
+        for (const fs::path& other : foldersNearby(before.parent_path())) {
+            place = placeIn(other, before.filename());
+            if (!place.empty()) break;
         }
-    };
-    if (isOnOwnDisk(folder)) addThoseIn(folder);
-    const fs::path above = folder.parent_path();
-    if (folder != UserFolder(UserPlace::Home) && !isMount(folder) && above.has_relative_path() && isOnOwnDisk(above)) {
-        nearby.push_back(above);
-        addThoseIn(above);
+        return place;
     }
-    if (const fs::path desktop = UserFolder(UserPlace::Desktop); isOnOwnDisk(desktop)) nearby.push_back(desktop);
-    return nearby;
-}
 
-std::string placeOf(const ArcFile& lost) {
-    const fs::path folder = fs::path(lost.path).parent_path();
-    size_t files = 0;
-    std::string place = placeIn(folder, lost, files);
-    if (!place.empty()) return place;
-    for (const fs::path& other : foldersNearby(folder, files)) {
-        place = placeIn(other, lost, files);
-        if (!place.empty()) break;
+private:
+    // `missing` is where it would be in the folder. What has a new name is the archive itself or, when its folder is
+    // missing, too, one of the folders above it.
+    std::string placeIn(const fs::path& folder, const fs::path& missing) {
+        const fs::path name = *missing.begin();
+        const bool isFolder = missing != name;
+        if (isFolder && holdsPlaces(folder)) return {};
+        std::string place;
+        std::error_code reason;
+        for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
+            if (++m_names > mostNames) return {};
+            if (isSetAside(at->path().filename(), name) || (isFolder && !isFolderOfThisDisk(*at))) continue;
+            const fs::path now = isFolder ? at->path() / missing.lexically_relative(name) : at->path();
+            struct stat status {};
+            const bool isIt = EqualNoCase(now.extension().native(), missing.extension().native()) &&
+                              lstat(now.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
+                              StampOf(status) == m_file.stamp;
+            if (!isIt) continue;
+            if (status.st_nlink != 1 || !place.empty()) return {};
+            place = now;
+        }
+        return reason ? std::string() : place;
     }
-    return place;
-}
+
+    // Where people move an archive to by hand: the folders beside it, the one above, those beside its own, and the
+    // desktop. Only on disks of this machine, which answer at once, and not above the home or where a disk is mounted.
+    std::vector<fs::path> foldersNearby(const fs::path& folder) {
+        const auto isOnOwnDisk = [](const fs::path& path) {
+            struct statfs disk {};
+            return statfs(path.c_str(), &disk) == 0 && IsOwnDisk(disk.f_type);
+        };
+        std::vector<fs::path> nearby;
+        const auto addThoseIn = [&](const fs::path& outer) {
+            std::error_code reason;
+            for (fs::directory_iterator at(outer, reason), end; !reason && at != end; at.increment(reason)) {
+                if (++m_names > mostNames) return;
+                const bool isNear = at->path() != folder && !isSetAside(at->path().filename(), folder.filename());
+                if (isNear && isFolderOfThisDisk(*at)) nearby.push_back(at->path());
+            }
+        };
+        if (isOnOwnDisk(folder)) addThoseIn(folder);
+        const fs::path above = folder.parent_path();
+        const bool isOutermost = folder == UserFolder(UserPlace::Home) || isMountPoint(folder);
+        if (!isOutermost && above.has_relative_path() && isOnOwnDisk(above)) {
+            nearby.push_back(above);
+            addThoseIn(above);
+        }
+        if (const fs::path desktop = UserFolder(UserPlace::Desktop); isOnOwnDisk(desktop)) nearby.push_back(desktop);
+        return nearby;
+    }
+
+    // Neither a link, which would show its archives a second time, nor the place of another disk, which may not answer.
+    bool isFolderOfThisDisk(const fs::directory_entry& entry) const {
+        std::error_code unknown;
+        return !entry.is_symlink(unknown) && !isMountPoint(entry.path()) && entry.is_directory(unknown);
+    }
+
+    bool isMountPoint(const fs::path& folder) const {
+        std::error_code ignored;
+        const fs::path real = fs::canonical(folder.parent_path(), ignored) / folder.filename();
+        return std::ranges::find(m_mounted, real.native()) != m_mounted.end();
+    }
+
+    // Whether what is missing there was a disk or a network place. The others there may not answer.
+    bool holdsPlaces(const fs::path& folder) const {
+        return folder.filename() == "gvfs" || fileStamp(folder).device != m_file.stamp.device;
+    }
+
+    static constexpr size_t mostNames = 10'000;  // to look at; a slow network takes its time for each
+
+    const ArcFile& m_file;
+    const std::vector<std::string> m_mounted = PlacesOfDisks("/proc/self/mounts");
+    size_t m_names = 0;  // looked at so far
+};
 
 std::map<std::string, std::string> look(const std::vector<ArcFile>& open) {
     std::map<std::string, std::string> renamed;
@@ -105,7 +133,7 @@ std::map<std::string, std::string> look(const std::vector<ArcFile>& open) {
         std::error_code ignored;
         if (fs::symlink_status(file.path, ignored).type() != fs::file_type::not_found) continue;
         ArcFile now = file;
-        now.path = placeOf(file);
+        now.path = LostArchive(file).place();
         const bool isTaken = std::ranges::find(open, now.path, &ArcFile::path) != open.end();
         if (now.path.empty() || isTaken || IsSplitArchive(file) || IsSplitArchive(now)) continue;
         renamed.emplace(file.path, now.path);

@@ -64,13 +64,31 @@ TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
     EXPECT_TRUE(FindRenamed({open}).empty());
 }
 
-TEST(RenamedArchives, AnArchiveIsFoundWhenItsFolderHasGotAnotherName) {
-    const fs::path all = fs::temp_directory_path() / "renamed folders", before = all / "job/a.zip";
-    fs::remove_all(all);
-    fs::create_directories(all / "job");
-    std::ofstream(before) << "archive";
-    const ArcFile open{.path = before, .type = ArchiveTypeCode::Zip, .stamp = fileStamp(before)};
-    fs::rename(all / "job", all / "job, done");
-    const std::map<std::string, std::string> found = {{before, all / "job, done/a.zip"}};
-    EXPECT_EQ(FindRenamed({open}), found);
+TEST(RenamedArchives, ANewNameOfAFolderAboveThemIsFollowed) {
+    const fs::path folder = fs::temp_directory_path() / "renamed folders";
+    const struct {
+        const char* now;
+        bool isFound;
+        const char* beside = "another folder";  // with a file of the archive's name
+    } cases[] = {
+        {"2027", true},          {"2026 old", false}, {"2026~", false}, {".trash", false}, {"elsewhere/2026", false},
+        {"2027", false, "2026"},  // that is there again, as after a backup
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(std::string(one.now) + " " + one.beside);
+        fs::remove_all(folder);
+        fs::create_directories(folder / "elsewhere");
+        fs::create_directories(folder / "2026/gardens");
+        const fs::path before = folder / "2026/gardens/a.zip", now = folder / one.now / "gardens/a.zip";
+        std::ofstream(before) << "archive";
+        const ArcFile open{.path = before, .type = ArchiveTypeCode::Zip, .stamp = fileStamp(before)};
+        fs::rename(folder / "2026", folder / one.now);
+        fs::create_directories(folder / one.beside / "gardens");
+        std::ofstream(folder / one.beside / "gardens/a.zip") << "another";
+        fs::create_directory_symlink(one.now, folder / "newest");
+        std::map<std::string, std::string> found;
+        if (one.isFound) found.emplace(before, now);
+        EXPECT_EQ(FindRenamed({open}), found);
+    }
+    fs::remove_all(folder);
 }
