@@ -29,8 +29,6 @@ public:
     uint64_t session() const { return m_session; }
 
 private:
-    uint64_t lastSessionOfImage() const;
-
     Descriptor m_file;
     uint64_t m_begin = 0, m_total = 0, m_session = 0;
 };

@@ -570,6 +570,45 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
     }
 }
 
+// A rewritable disc keeps what stood behind its present contents. Whoever copies all of it gets that, too.
+TEST_F(Disc, SessionsFromBeforeARewritableDiscWasWrittenAnewDoNotCount) {
+    const Session first = makeFirst("-J -R");
+    put("later", "1");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    const std::string before = read(archive);
+
+    fs::remove_all(source / "docs");
+    fs::remove(source / "later");
+    put("now", "2");
+    make("-J -R");
+    const std::string wanted = list();
+    std::string now = read(archive);
+    constexpr size_t writtenAt = 16 * SectorSize + 813;
+    now.replace(writtenAt, 4, "2100");
+    write(now + before.substr(now.size()));
+    EXPECT_EQ(list(), wanted);
+
+    // A wrong clock may have dated a session before the one in front of it.
+    std::string clockless = before;
+    clockless.replace(writtenAt, 4, "2100");
+    write(clockless);
+    EXPECT_NE(list().find("later=1"), std::string::npos) << list();
+    make(first.options);
+    write(clockless.substr(0, first.bytes.size()) + read(archive));
+    EXPECT_NE(list().find("now=1"), std::string::npos) << "it has none of the older files, but a gap in front of it";
+}
+
+TEST_F(Disc, ALaterSessionWhoseFirstDescriptorWasLostIsDamagedButThere) {
+    const Session first = makeFirst("-J -R");
+    put("later", "1");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    std::string image = read(archive);
+    image.replace(first.bytes.size() + 16 * SectorSize, SectorSize, SectorSize, '\0');
+    write(image);
+    EXPECT_NE(list().find("later=1"), std::string::npos) << list();
+    EXPECT_EQ(run('t'), ArcDamaged);
+}
+
 TEST_F(Disc, DeepFoldersAreWhereTheyBelong) {
     const std::string deep = "1/2/3/4/5/6/7/8/9";  // too deep for ISO 9660
     fs::create_directories(source / deep);
