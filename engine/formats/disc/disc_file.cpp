@@ -34,6 +34,12 @@ bool DiscFile::open(const std::string& path, std::error_code& reason, std::optio
     m_total = length.value_or(0) - m_begin;
     if (!session) session = lastSessionInDrive(m_file.get());
     m_session = session ? *session : FindLastSession(*this);
+    if (!session && m_session == 0) {
+        m_session = FindFirstSector(*this);
+        m_first = m_session * SectorSize;
+        m_begin -= m_first;
+        m_total += m_first;
+    }
     return length.has_value();
 }
 

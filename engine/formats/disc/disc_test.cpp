@@ -609,6 +609,26 @@ TEST_F(Disc, ALaterSessionWhoseFirstDescriptorWasLostIsDamagedButThere) {
     EXPECT_EQ(run('t'), ArcDamaged);
 }
 
+TEST_F(Disc, ALaterSessionOpensWithoutTheOlderOnes) {
+    for (const std::string kinds : {"-R", "-J", "-udf -J -R"}) {
+        SCOPED_TRACE(kinds);
+        make(kinds);
+        const std::string wanted = list();
+        make(kinds + " -C 0,187450");
+        EXPECT_EQ(list(), wanted);
+        fs::remove_all(out);
+        ASSERT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_EQ(read(out / "docs/長い名前のファイル.txt"), "text");
+    }
+    const Session first = makeFirst("-J -R");
+    put("later", "1");
+    make(first.options + " -M '" + first.copy.string() + "'");
+    fs::remove_all(out);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_NE(failures().find("numbers.txt"), std::string::npos) << "its contents are in the older session";
+    EXPECT_EQ(read(out / "later"), "1");
+}
+
 TEST_F(Disc, DeepFoldersAreWhereTheyBelong) {
     const std::string deep = "1/2/3/4/5/6/7/8/9";  // too deep for ISO 9660
     fs::create_directories(source / deep);

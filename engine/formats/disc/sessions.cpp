@@ -70,6 +70,17 @@ bool isLeftOver(const DiscFile& file, const Session& later, const Session& prese
     return !std::ranges::includes(filesOf(file, later), filesOf(file, present));
 }
 
+// Whether a folder begins here whose own record gives its place as this one. A table of all folders gives it, too.
+bool hasFolder(const DiscFile& file, uint64_t sector, uint64_t place) {
+    constexpr size_t placeAt = 2, flagsAt = 25, nameAt = 32;
+    constexpr uint8_t isFolder = 2, leastRecord = 34;
+    std::string bytes;
+    if (!file.read(sector * SectorSize, SectorSize, bytes)) return false;
+    const Bytes record(bytes);
+    return record.at(0) >= leastRecord && record.u32(placeAt) == place && (record.at(flagsAt) & isFolder) &&
+           record.has(nameAt, "\1\0");
+}
+
 }  // namespace
 
 // The sessions stand one behind another, with a gap that depends on the kind of disc. On a CD the next one may begin
@@ -91,4 +102,16 @@ uint64_t FindLastSession(const DiscFile& file) {
         }
     }
     return last->begin;
+}
+
+uint64_t FindFirstSector(const DiscFile& file) {
+    constexpr uint64_t behindDescriptors = 18, farthest = 4096;
+    const std::optional<Session> session = sessionAt(file, 0);
+    if (!session) return 0;
+    const uint64_t top = session->top.at / SectorSize;
+    if (hasFolder(file, top, top)) return 0;
+    for (uint64_t sector = behindDescriptors; sector < std::min(top, farthest); ++sector) {
+        if (hasFolder(file, sector, top)) return top - sector;
+    }
+    return 0;
 }
