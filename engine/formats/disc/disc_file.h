@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <system_error>
+#include <utility>
 
 #include "common/base/descriptor.h"
 
@@ -30,6 +31,7 @@ public:
     // A disc can be written to again. Each such session describes all files anew, also those that stay where they are.
     // This is the sector where the one that is read begins.
     uint64_t session() const { return m_session; }
+    bool goToFirstSession() { return m_first == 0 && std::exchange(m_session, 0) > 0; }  // false when it is there
 
 private:
     Descriptor m_file;

@@ -629,6 +629,17 @@ TEST_F(Disc, ALaterSessionOpensWithoutTheOlderOnes) {
     EXPECT_EQ(read(out / "later"), "1");
 }
 
+TEST_F(Disc, TheFirstSessionComesOutWhereTheFoldersOfTheLastOneAreLost) {
+    make("-J -R");
+    const std::string alone = read(archive), wanted = list();
+    const Session first = makeFirst("-J -R");
+    put("later", "1");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    write(alone + read(archive).substr(first.bytes.size()));  // without the gap
+    EXPECT_EQ(list(), wanted);
+    EXPECT_EQ(run('t'), ArcDamaged);
+}
+
 TEST_F(Disc, DeepFoldersAreWhereTheyBelong) {
     const std::string deep = "1/2/3/4/5/6/7/8/9";  // too deep for ISO 9660
     fs::create_directories(source / deep);
