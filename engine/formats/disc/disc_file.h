@@ -4,12 +4,14 @@
 #include <optional>
 #include <string>
 #include <system_error>
+#include <utility>
 
 #include "common/base/descriptor.h"
 
 constexpr uint64_t SectorSize = 2048;
 
-// An image as a stretch of bytes. All places count from its first sector, which may lie further on in the file.
+// An image as a stretch of bytes. All places count from the disc's first sector, which may lie further on in the
+// file, or in front of it.
 class DiscFile {
 public:
     // Without a session it is the last one.
@@ -20,17 +22,18 @@ public:
     // One of the descriptors at the beginning of the session. One that was lost is all zeros, as in copies of scratched
     // discs. False behind the last that may be there.
     bool readDescriptor(uint64_t number, std::string& sector) const;
-    bool holds(uint64_t at, uint64_t length) const { return at <= m_total && length <= m_total - at; }
-    uint64_t size() const { return m_total; }
+    bool holds(uint64_t at, uint64_t length) const { return at >= m_first && at <= m_total && length <= m_total - at; }
+    uint64_t size() const { return m_total; }  // with what a copy of a later session lacks in front
     int descriptor() const { return m_file.get(); }
-    uint64_t begin() const { return m_begin; }
+    uint64_t begin() const {
+        return m_begin;
+    }  // to be added to a place; below zero, and so very large, for such a copy
     // A disc can be written to again. Each such session describes all files anew, also those that stay where they are.
     // This is the sector where the one that is read begins.
     uint64_t session() const { return m_session; }
+    bool goToFirstSession() { return m_first == 0 && std::exchange(m_session, 0) > 0; }  // false when it is there
 
 private:
-    uint64_t lastSessionOfImage() const;
-
     Descriptor m_file;
-    uint64_t m_begin = 0, m_total = 0, m_session = 0;
+    uint64_t m_begin = 0, m_first = 0, m_total = 0, m_session = 0;
 };

@@ -125,6 +125,17 @@ bool mayTellMore(const DiscTree& primary, bool besideUdf) {
 }  // namespace
 
 bool DiscImage::read(const std::function<bool()>& stopped, const NameCoding& coding) {
+    bool isKnown = readSession(stopped, coding);
+    // Programs that leave out what they cannot read leave out the gap in front of a later session, too.
+    if (m_tree.damaged && m_tree.entries.empty() && m_file.goToFirstSession()) {
+        m_lacksSession = true;
+        isKnown = readSession(stopped, coding);
+    }
+    m_tree.damaged |= m_lacksSession;
+    return isKnown;
+}
+
+bool DiscImage::readSession(const std::function<bool()>& stopped, const NameCoding& coding) {
     constexpr uint64_t mostInFolders = uint64_t{1} << 30;
     const auto emptyTree = [&] {
         DiscTree empty(std::min(m_file.size(), mostInFolders));

@@ -38,6 +38,7 @@ public:
     bool hasAddedBytes() const;
 
 private:
+    bool readSession(const std::function<bool()>& stopped, const NameCoding& coding);
     void joinUnixFacts(const DiscTree& unixTree);
     bool hasText(uint64_t at, uint64_t length) const;  // anything but zeros
     std::vector<uint64_t> lastEnds() const;
@@ -46,6 +47,7 @@ private:
     DiscTree m_tree{0};
     std::vector<std::string> m_unmarked;
     const char* m_names = "";
-    bool m_isShort = false;  // the volume had more sectors
-    uint64_t m_surplus = 0;  // bytes that the volume does not have
+    bool m_lacksSession = false;  // the folders of the last one are not where they belong
+    bool m_isShort = false;       // the volume had more sectors
+    uint64_t m_surplus = 0;       // bytes that the volume does not have
 };

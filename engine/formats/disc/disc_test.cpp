@@ -570,6 +570,76 @@ TEST_F(Disc, ALaterSessionHasTheOlderFilesToo) {
     }
 }
 
+// A rewritable disc keeps what stood behind its present contents. Whoever copies all of it gets that, too.
+TEST_F(Disc, SessionsFromBeforeARewritableDiscWasWrittenAnewDoNotCount) {
+    const Session first = makeFirst("-J -R");
+    put("later", "1");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    const std::string before = read(archive);
+
+    fs::remove_all(source / "docs");
+    fs::remove(source / "later");
+    put("now", "2");
+    make("-J -R");
+    const std::string wanted = list();
+    std::string now = read(archive);
+    constexpr size_t writtenAt = 16 * SectorSize + 813;
+    now.replace(writtenAt, 4, "2100");
+    write(now + before.substr(now.size()));
+    EXPECT_EQ(list(), wanted);
+
+    // A wrong clock may have dated a session before the one in front of it.
+    std::string clockless = before;
+    clockless.replace(writtenAt, 4, "2100");
+    write(clockless);
+    EXPECT_NE(list().find("later=1"), std::string::npos) << list();
+    make(first.options);
+    write(clockless.substr(0, first.bytes.size()) + read(archive));
+    EXPECT_NE(list().find("now=1"), std::string::npos) << "it has none of the older files, but a gap in front of it";
+}
+
+TEST_F(Disc, ALaterSessionWhoseFirstDescriptorWasLostIsDamagedButThere) {
+    const Session first = makeFirst("-J -R");
+    put("later", "1");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    std::string image = read(archive);
+    image.replace(first.bytes.size() + 16 * SectorSize, SectorSize, SectorSize, '\0');
+    write(image);
+    EXPECT_NE(list().find("later=1"), std::string::npos) << list();
+    EXPECT_EQ(run('t'), ArcDamaged);
+}
+
+TEST_F(Disc, ALaterSessionOpensWithoutTheOlderOnes) {
+    for (const std::string kinds : {"-R", "-J", "-udf -J -R"}) {
+        SCOPED_TRACE(kinds);
+        make(kinds);
+        const std::string wanted = list();
+        make(kinds + " -C 0,187450");
+        EXPECT_EQ(list(), wanted);
+        fs::remove_all(out);
+        ASSERT_EQ(run('x'), ArcDone) << failures();
+        EXPECT_EQ(read(out / "docs/長い名前のファイル.txt"), "text");
+    }
+    const Session first = makeFirst("-J -R");
+    put("later", "1");
+    make(first.options + " -M '" + first.copy.string() + "'");
+    fs::remove_all(out);
+    EXPECT_EQ(run('x'), ArcSomeFailed);
+    EXPECT_NE(failures().find("numbers.txt"), std::string::npos) << "its contents are in the older session";
+    EXPECT_EQ(read(out / "later"), "1");
+}
+
+TEST_F(Disc, TheFirstSessionComesOutWhereTheFoldersOfTheLastOneAreLost) {
+    make("-J -R");
+    const std::string alone = read(archive), wanted = list();
+    const Session first = makeFirst("-J -R");
+    put("later", "1");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    write(alone + read(archive).substr(first.bytes.size()));  // without the gap
+    EXPECT_EQ(list(), wanted);
+    EXPECT_EQ(run('t'), ArcDamaged);
+}
+
 TEST_F(Disc, DeepFoldersAreWhereTheyBelong) {
     const std::string deep = "1/2/3/4/5/6/7/8/9";  // too deep for ISO 9660
     fs::create_directories(source / deep);

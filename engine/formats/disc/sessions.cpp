@@ -1,0 +1,117 @@
+#include "engine/formats/disc/sessions.h"
+
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "common/archives/placed_bytes.h"
+#include "engine/formats/disc/iso9660.h"
+#include "engine/formats/disc/udf.h"
+
+namespace {
+
+// The gaps between sessions are long, and comparing whole sectors is fast.
+bool isEmpty(const std::string& sector) {
+    static const std::string zeros(SectorSize, '\0');
+    return sector == zeros;
+}
+
+struct Session {
+    uint64_t begin = 0, end = 0;
+    IsoVolumes::Folder top = {};
+    bool isJoliet = false;
+    std::string written;  // year to hundredths of a second in 16 digits; empty when nothing tells it
+};
+
+// What the descriptors say that stand where a session from this sector on has them. The places in them count from the
+// disc's beginning; those of another image that only stands there do not.
+std::optional<Session> sessionAt(const DiscFile& file, uint64_t begin) {
+    constexpr size_t lengthAt = 80, topFolderAt = 158, topLengthAt = 166, writtenAt = 813, digits = 16;
+    constexpr uint64_t descriptor = 16;
+    std::string bytes;
+    if (!file.read((begin + descriptor) * SectorSize, SectorSize, bytes)) return std::nullopt;
+    // Programs that copy a scratched disc put zeros where they could not read it. Joliet's descriptor tells the same.
+    const bool isLost = isEmpty(bytes);
+    if (isLost && !file.read((begin + descriptor + 1) * SectorSize, SectorSize, bytes)) return std::nullopt;
+    const Bytes volume(bytes);
+    if (!volume.has(0, isLost ? "\2CD001" : "\1CD001") || volume.u32(topFolderAt) < begin) return std::nullopt;
+
+    Session session{.begin = begin, .isJoliet = isLost};
+    const uint64_t length = volume.u32(lengthAt);  // for some writers this is where it ends
+    session.end = std::max(length > begin ? length : begin + length, begin + 1);
+    session.top = {uint64_t{volume.u32(topFolderAt)} * SectorSize, volume.u32(topLengthAt)};
+    const std::string_view written = volume.part(writtenAt, digits);
+    if (written.find_first_not_of("0123456789") == written.npos && written.find_first_not_of('0') != written.npos)
+        session.written = written;
+    return session;
+}
+
+std::set<std::pair<uint64_t, uint64_t>> filesOf(const DiscFile& file, const Session& session) {
+    DiscTree tree(file.size());
+    ReadIsoFolders(file, session.top, session.isJoliet, tree);
+    std::set<std::pair<uint64_t, uint64_t>> places;
+    for (const DiscExtent& extent : tree.extents) {
+        if (extent.length > 0) places.emplace(extent.at, extent.length);
+    }
+    return places;
+}
+
+bool isGap(const DiscFile& file, uint64_t sector, uint64_t end) {
+    std::string bytes;
+    while (sector < end && (!file.read(sector * SectorSize, SectorSize, bytes) || isEmpty(bytes))) ++sector;
+    return sector == end;
+}
+
+// A rewritable disc keeps what stood behind its present contents, with the sessions of that time. These are older, lack
+// the present files and stand behind older ones. A session that a computer with a wrong clock has written mostly has
+// the files of those before, and always a gap in front of it.
+bool isLeftOver(const DiscFile& file, const Session& later, const Session& present, uint64_t end) {
+    if (later.written.empty() || later.written >= present.written || isGap(file, end, later.begin)) return false;
+    return !std::ranges::includes(filesOf(file, later), filesOf(file, present));
+}
+
+// Whether a folder begins here whose own record gives its place as this one. A table of all folders gives it, too.
+bool hasFolder(const DiscFile& file, uint64_t sector, uint64_t place) {
+    constexpr size_t placeAt = 2, flagsAt = 25, nameAt = 32;
+    constexpr uint8_t isFolder = 2, leastRecord = 34;
+    std::string bytes;
+    if (!file.read(sector * SectorSize, SectorSize, bytes)) return false;
+    const Bytes record(bytes);
+    return record.at(0) >= leastRecord && record.u32(placeAt) == place && (record.at(flagsAt) & isFolder) &&
+           record.has(nameAt, "\1\0");
+}
+
+}  // namespace
+
+// The sessions stand one behind another, with a gap that depends on the kind of disc. On a CD the next one may begin
+// with any sector. With UDF the first descriptors may speak of a small part of the session, and the search through the
+// rest would take long.
+uint64_t FindLastSession(const DiscFile& file) {
+    constexpr uint64_t step = 16, widestGapOfCd = 12'000, widestGap = 1 << 16;
+    const uint64_t udfEnd = IsUdf(file) ? UdfEnd(file) : 1;
+    std::optional<Session> last = udfEnd > 0 ? sessionAt(file, 0) : std::nullopt;
+    if (!last) return 0;
+    uint64_t end = std::max(last->end, udfEnd);
+    for (uint64_t at = end; at <= end + widestGap && at < file.size() / SectorSize;) {
+        if (std::optional<Session> next = sessionAt(file, at)) {
+            if (isLeftOver(file, *next, *last, end)) break;
+            last = std::move(next);
+            end = at = std::max(last->end, udfEnd);
+        } else {
+            at = at < end + widestGapOfCd ? at + 1 : (at / step + 1) * step;
+        }
+    }
+    return last->begin;
+}
+
+uint64_t FindFirstSector(const DiscFile& file) {
+    constexpr uint64_t behindDescriptors = 18, farthest = 4096;
+    const std::optional<Session> session = sessionAt(file, 0);
+    if (!session) return 0;
+    const uint64_t top = session->top.at / SectorSize;
+    if (hasFolder(file, top, top)) return 0;
+    for (uint64_t sector = behindDescriptors; sector < std::min(top, farthest); ++sector) {
+        if (hasFolder(file, sector, top)) return top - sector;
+    }
+    return 0;
+}
