@@ -23,11 +23,10 @@ public:
     // discs. False behind the last that may be there.
     bool readDescriptor(uint64_t number, std::string& sector) const;
     bool holds(uint64_t at, uint64_t length) const { return at >= m_first && at <= m_total && length <= m_total - at; }
-    uint64_t size() const { return m_total; }  // with what a copy of a later session lacks in front
+    uint64_t size() const { return m_total; }  // with what the copy of a single later session lacks in front
     int descriptor() const { return m_file.get(); }
-    uint64_t begin() const {
-        return m_begin;
-    }  // to be added to a place; below zero, and so very large, for such a copy
+    // What to add to a place to get that in the file. For such a copy it is below zero, and so very large.
+    uint64_t begin() const { return m_begin; }
     // A disc can be written to again. Each such session describes all files anew, also those that stay where they are.
     // This is the sector where the one that is read begins.
     uint64_t session() const { return m_session; }
