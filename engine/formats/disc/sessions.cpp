@@ -89,19 +89,21 @@ bool hasFolder(const DiscFile& file, uint64_t sector, uint64_t place) {
 uint64_t FindLastSession(const DiscFile& file) {
     constexpr uint64_t step = 16, widestGapOfCd = 12'000, widestGap = 1 << 16;
     const uint64_t udfEnd = IsUdf(file) ? UdfEnd(file) : 1;
-    std::optional<Session> last = udfEnd > 0 ? sessionAt(file, 0) : std::nullopt;
-    if (!last) return 0;
-    uint64_t end = std::max(last->end, udfEnd);
+    if (udfEnd == 0) return 0;
+    const std::optional<Session> first = sessionAt(file, 0);
+    if (!first) return 0;
+    Session last = *first;
+    uint64_t end = std::max(last.end, udfEnd);
     for (uint64_t at = end; at <= end + widestGap && at < file.size() / SectorSize;) {
-        if (std::optional<Session> next = sessionAt(file, at)) {
-            if (isLeftOver(file, *next, *last, end)) break;
-            last = std::move(next);
-            end = at = std::max(last->end, udfEnd);
+        if (const std::optional<Session> next = sessionAt(file, at)) {
+            if (isLeftOver(file, *next, last, end)) break;
+            last = *next;
+            end = at = std::max(last.end, udfEnd);
         } else {
             at = at < end + widestGapOfCd ? at + 1 : (at / step + 1) * step;
         }
     }
-    return last->begin;
+    return last.begin;
 }
 
 uint64_t FindFirstSector(const DiscFile& file) {
