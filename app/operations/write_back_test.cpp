@@ -511,6 +511,38 @@ TEST_F(WriteBack, AFileThatWasStillBeingWrittenGoesBackOnceMoreWhenItIsWhole) {
     EXPECT_EQ(run("unzip -p a.zip doc | cmp -s - '" + copy + "'"), 0);
 }
 
+// As by an editor that saves every few moments.
+TEST_F(WriteBack, WhatIsSavedWhileItsEntryIsUpdatedReplacesNoTextOfOthers) {
+    for (const bool isReplaced : {false, true}) {
+        const std::string archive = makeZip({{"doc", "text"}});
+        ASSERT_TRUE(document.openArchive(archive));
+        const std::string copy = OpenedCopies(document, {0}).at(0);
+        std::ofstream(copy) << "edited";
+        bool isSavedAgain = false;
+        const auto save = QObject::connect(&document, &CKAVORODoc::operationChanged, [&] {
+            if (isSavedAgain || texts() != "edited") return;
+            isSavedAgain = true;
+            std::ofstream(copy) << "edited again";
+        });
+        WhenDialogOpens([&](QWidget* first) {
+            WhenDialogOpens([&](QWidget* second) {
+                if (isReplaced) {
+                    EXPECT_EQ(run("printf theirs > doc && zip -q a.zip doc"), 0);
+                    WhenDialogOpens([](QWidget* elsewhere) { Press(elsewhere, Button::No); });
+                }
+                Press(second, Button::Yes);
+            });
+            Press(first, Button::Yes);
+        });
+        EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+        QObject::disconnect(save);
+        EXPECT_TRUE(isSavedAgain);
+        EXPECT_EQ(texts(), isReplaced ? "theirs" : "edited again");
+        const ScriptedUser user({ScriptedUser::Answer{Button::No}});
+        EXPECT_TRUE(document.closeTab(document.current()));
+    }
+}
+
 TEST_F(WriteBack, AnExportThatHasWrittenNothingYetEmptiesNoEntry) {
     ASSERT_TRUE(document.openArchive(makeZip({{"doc", "packed"}})));
     TabData& tab = document.current();
