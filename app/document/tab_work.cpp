@@ -40,8 +40,3 @@ void NameMovedCopies(const std::vector<OpenedItem>& items, const std::string& wo
 bool HoldsUnsavedWork(TabData& tab) {
     return (tab.isNew && IsThere(tab.path)) || !EditedItems(tab.openedItems).empty() || !WorkOf(tab).empty();
 }
-
-void GiveCopies(TabData& open, TabData& closed) {
-    if (open.workFolder.empty()) open.workFolder = closed.workFolder;
-    std::ranges::move(closed.openedItems, std::back_inserter(open.openedItems));
-}

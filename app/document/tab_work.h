@@ -17,6 +17,3 @@ void NameMovedCopies(const std::vector<OpenedItem>& items, const std::string& wo
 
 // Whether closing the archive now would lose something.
 bool HoldsUnsavedWork(TabData& tab);
-
-// The open archive goes on with the copies of a tab that showed it before.
-void GiveCopies(TabData& open, TabData& closed);
