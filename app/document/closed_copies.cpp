@@ -60,7 +60,7 @@ void ClosedCopies::leave(TabData& tab, const std::string& placeInside,
     if (left.archive.empty() || (left.folder.empty() && std::ranges::none_of(left.items, isLeft))) return;
     NameMovedCopies(left.items, left.folder, left.archive);
     left.file = lastStateOf(tab);
-    for (const OpenedItem& item : left.items) m_elsewhere.erase(item.file);  // they have come back
+    comeBack(left.items);
     m_left.push_back(std::move(left));
 }
 
@@ -101,6 +101,10 @@ void ClosedCopies::followOuter(const std::string& before, const std::string& now
 
 void ClosedCopies::goElsewhere(const std::vector<OpenedItem>& items) {
     for (const OpenedItem& item : items) m_elsewhere.insert(item.file);
+}
+
+void ClosedCopies::comeBack(const std::vector<OpenedItem>& items) {
+    for (const OpenedItem& item : items) m_elsewhere.erase(item.file);
 }
 
 bool ClosedCopies::has(const std::string& file) const {

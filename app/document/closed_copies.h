@@ -27,6 +27,8 @@ public:
     void followOuter(const std::string& before, const std::string& now);
     // Another window goes on with the tab's archive, and offers what is edited in these copies.
     void goElsewhere(const std::vector<OpenedItem>& items);
+    // This window goes on with them again.
+    void comeBack(const std::vector<OpenedItem>& items);
     // Whether the file is the copy of an entry of theirs. It may lie among those of another archive, where the entry
     // was.
     bool has(const std::string& file) const;

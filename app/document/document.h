@@ -101,6 +101,7 @@ public:
     // The same for a tab that goes. What its format does not take back is left to the archive that it was made from,
     // which may be open in another tab.
     void leaveAllCopies(TabData& closing, bool mayTabsGetThem);
+    void giveCopies(TabData& open, TabData& closed);  // to the tab that shows their archive now
     // The archive of that work folder is closed, perhaps in another window. What editors have of entries that have
     // moved to archives which are open here stays for those.
     void holdCopies(const std::string& folder) const;

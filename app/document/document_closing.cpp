@@ -223,7 +223,7 @@ void CKAVORODoc::leaveAllCopies(TabData& closing, bool mayTabsGetThem) {
     if (const std::shared_ptr<TabData> older = leaveToOlder(closing)) {
         TabData* const open = mayTabsGetThem ? findTab(older->path) : nullptr;
         if (open)
-            GiveCopies(*open, *older);
+            giveCopies(*open, *older);
         else
             leaveCopies(*older);
     }
@@ -234,6 +234,13 @@ void CKAVORODoc::leaveCopies(TabData& closed) {
     const std::string folder = closed.workFolder;
     m_closedCopies.leave(closed, PlaceInside(*this, closed), [this](const auto& other) { return needsFolder(other); });
     holdCopies(folder);
+}
+
+void CKAVORODoc::giveCopies(TabData& open, TabData& closed) {
+    if (!open.isSite()) FollowNames(closed.openedItems, *open.entries);
+    m_closedCopies.comeBack(closed.openedItems);
+    if (open.workFolder.empty()) open.workFolder = closed.workFolder;
+    std::ranges::move(closed.openedItems, std::back_inserter(open.openedItems));
 }
 
 void CKAVORODoc::holdCopies(const std::string& folder) const {

@@ -61,9 +61,3 @@ void FollowNames(std::vector<OpenedItem>& items, const ArcEntryMap& entries) {
         NameEntryOf(item.file, item.entry);
     }
 }
-
-void GiveCopies(TabData& open, TabData& closed) {
-    if (!open.isSite()) FollowNames(closed.openedItems, *open.entries);
-    if (open.workFolder.empty()) open.workFolder = closed.workFolder;
-    std::ranges::move(closed.openedItems, std::back_inserter(open.openedItems));
-}

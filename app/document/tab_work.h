@@ -22,6 +22,3 @@ bool HoldsUnsavedWork(TabData& tab);
 // Read with another code page, the same archive has other names. Where an editor still has an entry, its next save goes
 // to that.
 void FollowNames(std::vector<OpenedItem>& items, const ArcEntryMap& entries);
-
-// The open archive goes on with the copies of a tab that showed it before.
-void GiveCopies(TabData& open, TabData& closed);

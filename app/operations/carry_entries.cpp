@@ -113,11 +113,11 @@ public:
         for (const Instance& other : OtherInstances()) {
             TabData from;
             static_cast<ArcFile&>(from) = m_source;
-            if (!FetchMovedCopies(other, m_carried.names(), from)) continue;
+            if (!FetchMovedCopies(m_document, other, m_carried.names(), from)) continue;
             const bool isLeft = IsThere(from.path);  // it goes with its last entry
             if (!isLeft || GetArc().ReadArchiveList(from, m_running, from.entries) == ArcDone)
                 FollowMovedEntries(from, m_entries, m_target, m_carried.names(), m_places);
-            ReturnCopies(other, from);
+            ReturnCopies(m_document, other, from);
         }
     }
 

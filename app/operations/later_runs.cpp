@@ -185,7 +185,7 @@ void goOnWith(CKAVORODoc& document, LeftCopies& left) {
         for (TabData& closed : *archives) {
             TabData* const open = document.findTab(closed.path);
             if (open && hasEntriesOf(*open, closed))
-                GiveCopies(*open, closed);
+                document.giveCopies(*open, closed);
             else
                 document.leaveCopies(closed);
         }

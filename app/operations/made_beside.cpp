@@ -117,7 +117,7 @@ OwnCopies copiesOf(const TabData& tab) {
     return own;
 }
 
-// Those of the other tabs.
+// Those of the other tabs and windows.
 struct OthersCopies {
     std::unordered_set<std::string> files, folders;
     std::unordered_set<std::string> namesakes;  // the files, also without endings
@@ -125,15 +125,16 @@ struct OthersCopies {
 
 OthersCopies copiesOfOthers(const CKAVORODoc& document, const TabData& tab) {
     OthersCopies others;
+    const auto note = [&](const std::string& copy) {
+        others.files.insert(copy);
+        others.folders.insert(fs::path(copy).parent_path());
+        others.namesakes.insert(copy);
+        others.namesakes.insert(fs::path(copy).replace_extension());
+    };
     for (const auto& one : document.tabs()) {
-        if (one.get() == &tab) continue;
-        for (const OpenedItem& item : one->openedItems) {
-            others.files.insert(item.file);
-            others.folders.insert(fs::path(item.file).parent_path());
-            others.namesakes.insert(item.file);
-            others.namesakes.insert(fs::path(item.file).replace_extension());
-        }
+        if (one.get() != &tab) std::ranges::for_each(one->openedItems, note, &OpenedItem::file);
     }
+    std::ranges::for_each(document.closedCopies().elsewhere(), note);
     return others;
 }
 

@@ -52,9 +52,9 @@ std::string placeAfterMove(const OpenedItem& item, const TabData& from, const Ar
     return places[static_cast<size_t>(moved - entries.begin())] + item.entry.substr(moved->path.size());
 }
 
-// Copies of other archives that lie among those of the tab: entries have moved on from its archive, or have come from
-// another one while others that were opened together with them stayed there. They travel with the tab, without an
-// entry: else the window that gets it would take them for files that were made beside its own.
+// Copies of other archives that lie among those of the tab, whichever window has them: entries have moved on from its
+// archive, or have come from another one while others that were opened together with them stayed there. They travel
+// with the tab, without an entry: else the window that gets it would take them for files that were made beside its own.
 void addMovedOn(const CKAVORODoc& document, TabData& closed) {
     std::set<std::string> folders;
     if (!closed.workFolder.empty()) folders.insert(closed.workFolder);
@@ -64,16 +64,16 @@ void addMovedOn(const CKAVORODoc& document, TabData& closed) {
         last = LaidFolder::around(item.file).path;
         if (!last.empty()) folders.insert(last);
     }
-    const auto add = [&](const TabData& other) {
-        for (const OpenedItem& item : other.openedItems) {
-            const auto holdsIt = [&](const std::string& folder) { return IsBelow(item.file, folder); };
-            if (std::ranges::any_of(folders, holdsIt)) closed.openedItems.push_back({.file = item.file});
-        }
+    const auto add = [&](const std::string& copy) {
+        const auto holdsIt = [&](const std::string& folder) { return IsBelow(copy, folder); };
+        if (std::ranges::any_of(folders, holdsIt)) closed.openedItems.push_back({.file = copy});
     };
     for (const auto& tab : document.tabs()) {
-        if (tab.get() != &closed) add(*tab);
+        if (tab.get() != &closed) std::ranges::for_each(tab->openedItems, add, &OpenedItem::file);
     }
-    std::ranges::for_each(document.closedCopies().archives(), add);
+    for (const TabData& other : document.closedCopies().archives())
+        std::ranges::for_each(other.openedItems, add, &OpenedItem::file);
+    std::ranges::for_each(document.closedCopies().elsewhere(), add);
 }
 
 std::vector<OpenedItem> takeMovedOn(TabData& closed) {
@@ -100,9 +100,8 @@ void noteMovedOn(CKAVORODoc& document, TabData& closed) {
 
 // The tab's copies for a window that has asked for them. Empty: there are none, or the disk is full, and they stay.
 std::string give(CKAVORODoc& document, TabData& tab) {
-    std::vector<OpenedItem> items = tab.openedItems;
-    std::erase_if(items, [](const OpenedItem& item) { return item.entry.empty(); });  // what has moved on stays here
-    const auto copies = std::make_shared<MovedCopies>(LeaveCopies(tab));
+    const std::vector<OpenedItem> items = tab.openedItems;
+    const auto copies = std::make_shared<MovedCopies>(LeaveCopies(document, tab));
     if (copies->folder.empty()) return {};
     document.closedCopies().goElsewhere(items);
     // A window that has hung or closed meanwhile does not come for them.
@@ -150,6 +149,7 @@ MovedCopies LeaveCopies(const CKAVORODoc& document, TabData& tab) {
 void TakeOverCopies(CKAVORODoc& document, TabData& tab, const std::string& folder) {
     TakeOverCopies(tab, folder);
     noteMovedOn(document, tab);
+    document.closedCopies().comeBack(tab.openedItems);
 }
 
 void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, const std::vector<ArcName>& entries,
@@ -178,19 +178,21 @@ void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, c
     from.openedItems = std::move(staying);
 }
 
-bool FetchMovedCopies(const Instance& window, const std::vector<ArcName>& entries, TabData& from) {
+bool FetchMovedCopies(CKAVORODoc& document, const Instance& window, const std::vector<ArcName>& entries,
+                      TabData& from) {
     QCborArray paths;
     for (const ArcName& name : entries) paths.append(QByteArray::fromStdString(name.path));
     const QCborMap request = {
         {"request", "moved"}, {"archive", QByteArray::fromStdString(from.path)}, {"entries", paths}};
     const auto answer = RunOnWorker([&] { return AskInstance(window, request, shortTimeLimit); });
     const QByteArray folder = answer ? answer->value(QLatin1String("folder")).toByteArray() : QByteArray();
-    TakeOverCopies(from, folder.toStdString());
+    TakeOverCopies(document, from, folder.toStdString());
     return !from.workFolder.empty();
 }
 
-void ReturnCopies(const Instance& window, TabData& from) {
+void ReturnCopies(CKAVORODoc& document, const Instance& window, TabData& from) {
     if (from.openedItems.empty()) return CloseOpenedFolder(std::exchange(from.workFolder, {}));
+    document.closedCopies().goElsewhere(from.openedItems);  // they may lie among those that have moved on
     const MovedCopies copies = LeaveCopies(from);
     const QCborMap request = {{"request", "copies"},
                               {"archive", QByteArray::fromStdString(from.path)},
@@ -221,11 +223,12 @@ namespace {
 
 // The copies of a closed archive, which a window has left there. With its state it is known again when it has got
 // another name.
-std::shared_ptr<TabData> takeOverClosed(const std::string& archive, const std::string& folder) {
+std::shared_ptr<TabData> takeOverClosed(CKAVORODoc& document, const std::string& archive, const std::string& folder) {
     const auto closed = std::make_shared<TabData>();
     closed->path = archive;
     for (const TabData& left : ReadCopyList(folder + listName)) closed->entries->stamp = left.stamp;
     TakeOverCopies(*closed, folder);
+    noteMovedOn(document, *closed);
     return closed;
 }
 
@@ -236,7 +239,7 @@ void HandOnClosedCopies(CKAVORODoc& document) {
     if (others.empty()) return LeaveToLaterRun(document);
     bool isSilent = false;
     for (const std::shared_ptr<TabData>& closed : document.closedCopies().takeAll()) {
-        const MovedCopies copies = LeaveCopies(*closed);
+        const MovedCopies copies = LeaveCopies(document, *closed);
         const QCborMap request = {{"request", "copies"},
                                   {"archive", QByteArray::fromStdString(closed->path)},
                                   {"folder", QByteArray::fromStdString(copies.folder)}};
@@ -247,19 +250,18 @@ void HandOnClosedCopies(CKAVORODoc& document) {
         }
         if (copies.folder.empty() || !IsThere(copies.folder + listName)) continue;
         // Nobody has come for them: the others close, too.
-        document.leaveCopies(*takeOverClosed(closed->path, copies.folder));
+        document.leaveCopies(*takeOverClosed(document, closed->path, copies.folder));
     }
     LeaveToLaterRun(document);
 }
 
 void NoteClosedCopies(CKAVORODoc& document, const std::string& archive, const std::string& folder) {
-    if (!IsThere(folder + listName)) return document.holdCopies(folder);      // somebody else has them by now
-    const std::shared_ptr<TabData> closed = takeOverClosed(archive, folder);  // before the other side lets go
-    noteMovedOn(document, *closed);
+    if (!IsThere(folder + listName)) return document.holdCopies(folder);                // somebody else has them by now
+    const std::shared_ptr<TabData> closed = takeOverClosed(document, archive, folder);  // before the other side lets go
     const auto note = [&document, closed] {
         TabData* const open = document.findTab(closed->path);
         if (!open) return document.leaveCopies(*closed);
-        GiveCopies(*open, *closed);
+        document.giveCopies(*open, *closed);
         OfferRescued(document, *open);
     };
     document.whenAtRest(note, [&document, closed] { document.leaveCopies(*closed); });
@@ -283,9 +285,7 @@ std::string GiveClosedCopies(CKAVORODoc& document, const std::string& archive) {
     closed.path = archive;
     closed.stamp = LookUpAtOnce([archive] { return fileStamp(archive); }).value_or(FileStamp{});
     document.closedCopies().takeBack(closed);
-    addMovedOn(document, closed);
     const std::string folder = give(document, closed);
-    takeMovedOn(closed);  // they are still there when it could not be given
     if (folder.empty()) document.leaveCopies(closed);
     return folder;
 }

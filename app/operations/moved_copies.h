@@ -38,9 +38,9 @@ void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, c
 
 // The entries have moved out of an archive that another window may show. What editors have of them there goes into
 // `from`, a tab for that archive which nobody sees, and the window lets go of it. False: there is nothing.
-bool FetchMovedCopies(const Instance& window, const std::vector<ArcName>& entries, TabData& from);
+bool FetchMovedCopies(CKAVORODoc& document, const Instance& window, const std::vector<ArcName>& entries, TabData& from);
 // What has not moved on from that tab is the window's again.
-void ReturnCopies(const Instance& window, TabData& from);
+void ReturnCopies(CKAVORODoc& document, const Instance& window, TabData& from);
 // The other side of it: the folder of what editors have of these entries, or nothing.
 std::string GiveMovedCopies(CKAVORODoc& document, const std::string& archive, const std::vector<std::string>& entries);
 

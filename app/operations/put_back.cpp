@@ -114,6 +114,14 @@ std::optional<std::string> passwordFor(const TabData& tab, const OpenedItem& ite
     return staysReadable ? std::optional<std::string>("") : std::nullopt;
 }
 
+// The copy was saved while it went in, and nobody knows which state of it the archive has got. Its entry is looked up
+// at once: by the next question somebody else may have put another file in its place.
+void takeWhatWasStored(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
+    item.packed.size = notListed;
+    const Present now = tab.isSite() ? Present() : presentEntries(tab, operation);
+    if (now.entries) findAgain(*now.entries, item);
+}
+
 // ArcResult::code.
 int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     if (!GetArc().MayChange(tab, operation)) return ArcFailed;
@@ -142,12 +150,12 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     if (tab.isSite() && code == ArcCancelled && result.skipped > 0) operation.result = {};
     // A second name counts as a change of the file, though not of its contents.
     const bool isStable = RunOnWorker([&] { return IsThere(item.file) && !IsChanged(item.file, now); });
-    if (code == ArcSomeFailed && !isStable) item.packed.size = notListed;  // the archive has got a part of it
+    if (code == ArcSomeFailed && !isStable) takeWhatWasStored(tab, item, operation);  // a part of it
     if (code != ArcDone) return code;
     item.settle(now);  // saved again meanwhile: offered again
     item.isRefused = false;
     NotePacked(tab, item, now);
-    if (!isStable) item.packed.size = notListed;
+    if (!isStable) takeWhatWasStored(tab, item, operation);
     return ArcDone;
 }
 

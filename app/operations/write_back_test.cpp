@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <QApplication>
+#include <QCborArray>
 #include <QClipboard>
 #include <QPushButton>
 #include <QTimer>
@@ -15,6 +16,8 @@
 #include <climits>
 #include <filesystem>
 #include <fstream>
+#include <optional>
+#include <set>
 #include <thread>
 #include <utility>
 
@@ -34,9 +37,12 @@
 #include "app/operations/rescued_work.h"
 #include "app/operations/secret_copies.h"
 #include "app/operations/store_files.h"
+#include "app/operations/take_transfer.h"
+#include "app/operations/transfer.h"
 #include "app/operations/transfer_data.h"
 #include "app/operations/work_copies.h"
 #include "app/security/arc_passwords.h"
+#include "app/views/entry_names.h"
 #include "common/base/places.h"
 #include "common/files/clean_work_folders.h"
 #include "common/files/copy_origin.h"
@@ -57,6 +63,34 @@
 namespace fs = std::filesystem;
 
 namespace {
+
+// A window as those of other programs see it, which ask it for copies of entries that have moved.
+class OtherWindow {
+public:
+    explicit OtherWindow(CKAVORODoc& document) {
+        EXPECT_TRUE(m_channel.listen([&document](const QCborMap& request) -> QCborMap {
+            const auto bytes = [&](const char* name) {
+                return request[QLatin1String(name)].toByteArray().toStdString();
+            };
+            if (request[QLatin1String("request")].toString() == "moved") {
+                std::vector<std::string> entries;
+                for (const auto& path : request[QLatin1String("entries")].toArray())
+                    entries.push_back(path.toByteArray().toStdString());
+                return {{"folder", QByteArray::fromStdString(GiveMovedCopies(document, bytes("archive"), entries))}};
+            }
+            NoteClosedCopies(document, bytes("archive"), bytes("folder"));
+            return {{"answer", "done"}};
+        }));
+        fs::create_symlink(m_sockets / std::to_string(getpid()), m_sockets / "1");
+    }
+    ~OtherWindow() { fs::remove(m_sockets / "1"); }
+    OtherWindow(const OtherWindow&) = delete;
+    OtherWindow& operator=(const OtherWindow&) = delete;
+
+private:
+    InstanceChannel m_channel;
+    const fs::path m_sockets = UserFolder(UserPlace::Runtime);
+};
 
 class WriteBack : public FolderTest {
 protected:
@@ -116,6 +150,22 @@ protected:
         FollowMovedEntries(old, *before, *last.findTab(folder / "a.zip"), {{.path = "moved"}}, {"moved"});
         EXPECT_TRUE(last.mayClose());
         HandOnClosedCopies(last);
+        return copies;
+    }
+    // Copies of "doc" and "next", which the first window has opened from old.zip. The second one has moved "doc" to
+    // a.zip.
+    std::vector<std::string> movedBetween(CKAVORODoc& first, CKAVORODoc& second) {
+        folder = UserFolder(UserPlace::Data) / "archives";  // what lies in a work folder counts as not saved
+        fs::create_directories(folder);
+        const std::string archive = makeZip({{"own", "text"}}), old = folder / "old.zip";
+        EXPECT_EQ(run("rm -f old.zip; echo text > doc; echo text > next; zip -q old.zip doc next"), 0);
+        EXPECT_TRUE(first.openArchive(old) && second.openArchive(archive));
+        const std::vector<std::string> copies = OpenedCopies(first, {0, 1});
+        for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+        const OtherWindow shown(first);
+        Transfer cut{.archive = old, .entries = SelectedNames(*first.current().entries, {0}), .move = true};
+        cut.target = {Transfer::Target::InArchive, &second.current(), ""};
+        EXPECT_TRUE(TakeTransfer(second, nullptr, cut) && first.refresh(first.current()));
         return copies;
     }
     int run(const std::string& command) { return std::system(("cd '" + folder.string() + "' && " + command).c_str()); }
@@ -515,6 +565,38 @@ TEST_F(WriteBack, AFileThatWasStillBeingWrittenGoesBackOnceMoreWhenItIsWhole) {
     WriteBackOpenedItems(document, tab);
     EXPECT_EQ(user.said.size(), 1u);
     EXPECT_EQ(run("unzip -p a.zip doc | cmp -s - '" + copy + "'"), 0);
+}
+
+// As by an editor that saves every few moments.
+TEST_F(WriteBack, WhatIsSavedWhileItsEntryIsUpdatedReplacesNoTextOfOthers) {
+    for (const bool isReplaced : {false, true}) {
+        const std::string archive = makeZip({{"doc", "text"}});
+        ASSERT_TRUE(document.openArchive(archive));
+        const std::string copy = OpenedCopies(document, {0}).at(0);
+        std::ofstream(copy) << "edited";
+        bool isSavedAgain = false;
+        const auto save = QObject::connect(&document, &CKAVORODoc::operationChanged, [&] {
+            if (isSavedAgain || texts() != "edited") return;
+            isSavedAgain = true;
+            std::ofstream(copy) << "edited again";
+        });
+        WhenDialogOpens([&](QWidget* first) {
+            WhenDialogOpens([&](QWidget* second) {
+                if (isReplaced) {
+                    EXPECT_EQ(run("printf theirs > doc && zip -q a.zip doc"), 0);
+                    WhenDialogOpens([](QWidget* elsewhere) { Press(elsewhere, Button::No); });
+                }
+                Press(second, Button::Yes);
+            });
+            Press(first, Button::Yes);
+        });
+        EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
+        QObject::disconnect(save);
+        EXPECT_TRUE(isSavedAgain);
+        EXPECT_EQ(texts(), isReplaced ? "theirs" : "edited again");
+        const ScriptedUser user({ScriptedUser::Answer{Button::No}});
+        EXPECT_TRUE(document.closeTab(document.current()));
+    }
 }
 
 TEST_F(WriteBack, AnExportThatHasWrittenNothingYetEmptiesNoEntry) {
@@ -1567,7 +1649,8 @@ TEST_F(WriteBack, AWindowThatGetsATabLeavesEditsOfMovedEntriesToTheirOwn) {
     own.openedItems = {leaving.openedItems.at(0)};
     leaving.openedItems.erase(leaving.openedItems.begin());
     const std::string home = leaving.workFolder;
-    TakeOverCopies(document, leaving, LeaveCopies(document, leaving).folder);  // as when the other window refuses
+    document.closedCopies().goElsewhere(leaving.openedItems);
+    TakeOverCopies(document, leaving, LeaveCopies(document, leaving).folder);  // as when the tab is dragged back
     EXPECT_FALSE(document.closedCopies().hasElsewhereFrom(home));
     CKAVORODoc other{AskBeforeRelease};
     ASSERT_TRUE(other.openArchive(archive));
@@ -1580,31 +1663,77 @@ TEST_F(WriteBack, AWindowThatGetsATabLeavesEditsOfMovedEntriesToTheirOwn) {
     EXPECT_TRUE(own.openedItems.at(0).isEdited());
 }
 
+TEST_F(WriteBack, AWindowThatMovesAnEntryOutOfAnotherOneLeavesEditsOfItsNeighbourToThat) {
+    for (const bool isHandedOn : {false, true}) {
+        CKAVORODoc first{AskBeforeRelease}, second{AskBeforeRelease}, third{AskBeforeRelease};
+        const std::vector<std::string> copies = movedBetween(first, second);
+        if (isHandedOn) {
+            const OtherWindow shown(third);
+            ASSERT_TRUE(second.mayClose());
+            HandOnClosedCopies(second);
+            ASSERT_TRUE(third.openArchive(folder / "a.zip"));
+            ASSERT_TRUE(WaitFor([&] { return !third.current().openedItems.empty(); }));
+        }
+        for (const std::string& copy : copies) {
+            std::ofstream(copy) << "edited";
+            write(copy + ".pdf", "exported");
+        }
+        write(fs::path(copies[0]).replace_filename("page"), "new");
+        CKAVORODoc& now = isHandedOn ? third : second;
+        const std::pair<CKAVORODoc&, std::set<std::string>> expected[] = {{now, {"doc.pdf"}},
+                                                                          {first, {"next.pdf", "page"}}};
+        for (const auto& [window, files] : expected) {
+            std::set<std::string> made;
+            for (const OpenedItem& item : MadeBeside(window, window.current())) made.insert(item.entry);
+            EXPECT_EQ(made, files) << isHandedOn;
+            EXPECT_EQ(EditedItems(window.current().openedItems).size(), 1u);
+        }
+    }
+}
+
+TEST_F(WriteBack, ALaterRunOffersEditsAlsoWhereAnEntryHasMovedBetweenTwoWindows) {
+    for (const bool isFirstLast : {false, true}) {
+        CKAVORODoc first{AskBeforeRelease}, second{AskBeforeRelease}, next{AskBeforeRelease};
+        const std::vector<std::string> copies = movedBetween(first, second);
+        CKAVORODoc &closing = isFirstLast ? second : first, &last = isFirstLast ? first : second;
+        {
+            const OtherWindow shown(last);
+            ASSERT_TRUE(closing.mayClose());
+            HandOnClosedCopies(closing);
+            const fs::path home = LaidFolder::around(copies[0]).path.parent_path();
+            EXPECT_TRUE(WaitFor([&] { return !last.closedCopies().hasElsewhereFrom(home); })) << "nobody else has them";
+        }
+        ASSERT_TRUE(last.mayClose());
+        HandOnClosedCopies(last);
+        RemoveOwnWorkFolders();  // the programs have ended
+        for (const std::string& copy : copies) std::ofstream(copy) << "edited";
+        for (const char* const name : {"a.zip", "old.zip"}) {
+            ASSERT_TRUE(next.openArchive(folder / name, next.addTab()));
+            FetchClosedCopies(next, folder / name, [] {});
+            EXPECT_EQ(EditedItems(next.findTab(folder / name)->openedItems).size(), 1u) << name;
+        }
+        const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        EXPECT_TRUE(next.mayClose());
+        EXPECT_EQ(user.said.size(), 2u);
+    }
+}
+
 TEST_F(WriteBack, OnlyCopiesOfWhatHasMovedGoAlongToAnotherWindowWhichKeepsThem) {
     const std::string archive = makeZip({{"doc", "text"}, {"next", "text"}});
     ASSERT_TRUE(document.openArchive(archive));
     const std::vector<std::string> copies = OpenedCopies(document, {0, 1});
     for (const std::string& copy : copies) LaidFolder::around(copy).lend();
-    InstanceChannel channel;  // this window as the other one sees it
-    ASSERT_TRUE(channel.listen([&](const QCborMap& request) -> QCborMap {
-        if (request[QLatin1String("request")].toString() == "moved")
-            return {{"folder", QByteArray::fromStdString(GiveMovedCopies(document, archive, {"doc", "next"}))}};
-        NoteClosedCopies(document, archive, request[QLatin1String("folder")].toByteArray().toStdString());
-        return {{"answer", "done"}};
-    }));
-    const fs::path sockets = UserFolder(UserPlace::Runtime);
-    fs::create_symlink(sockets / std::to_string(getpid()), sockets / "1");
-
+    std::optional<OtherWindow> shown(document);
     ASSERT_EQ(run("cp a.zip b.zip; zip -qd a.zip doc"), 0);
     CKAVORODoc other{AskBeforeRelease}, left{AskBeforeRelease};
     ASSERT_TRUE(other.openArchive(folder / "b.zip") && left.openArchive(archive));
     const std::vector<ArcName> names = {{.path = "doc"}, {.path = "next"}};
     TabData& from = left.current();
     const Instance window = OtherInstances().at(0);
-    EXPECT_TRUE(FetchMovedCopies(window, names, from));
+    EXPECT_TRUE(FetchMovedCopies(other, window, names, from));
     FollowMovedEntries(from, *document.current().entries, other.current(), names, {"doc", "next"});
-    ReturnCopies(window, from);
-    fs::remove(sockets / "1");
+    ReturnCopies(other, window, from);
+    shown.reset();
     const auto filesOf = [](const CKAVORODoc& shown) {
         std::vector<std::string> files;
         for (const OpenedItem& item : shown.current().openedItems) files.push_back(item.file);
@@ -1612,6 +1741,8 @@ TEST_F(WriteBack, OnlyCopiesOfWhatHasMovedGoAlongToAnotherWindowWhichKeepsThem) 
     };
     EXPECT_EQ(filesOf(other), std::vector{copies[0]});
     EXPECT_TRUE(WaitFor([&] { return filesOf(document) == std::vector{copies[1]}; }));
+    EXPECT_FALSE(document.closedCopies().has(copies[1])) << "it has come back";
+    EXPECT_TRUE(other.closedCopies().has(copies[1])) << "it lies beside what that one has got";
 
     EXPECT_TRUE(document.mayClose());
     CKAVORODoc third{AskBeforeRelease};  // used last, so that it hears of them first
