@@ -142,6 +142,16 @@ bool isLeftByGnuCash(const fs::path& file, const struct stat& status) {
     return log.starts_with("mod\ttrans_guid\t") && log.find("\nC\t") == log.npos;
 }
 
+// Jupyter copies what it saves into a folder beside it, "a.ipynb" as ".ipynb_checkpoints/a-checkpoint.ipynb".
+bool isCheckpoint(const fs::path& file) {
+    constexpr std::string_view ending = "-checkpoint";
+    const fs::path folder = file.parent_path();
+    std::string name = file.stem();
+    if (folder.filename() != ".ipynb_checkpoints" || !name.ends_with(ending)) return false;
+    name.resize(name.size() - ending.size());
+    return IsThere(folder.parent_path() / (name + file.extension().native()));
+}
+
 bool isChanged(const fs::path& file, const struct stat& status, LaidState& laid) {
     const LaidState now = stateOf(status);
     if (now.size != laid.size || now.writeTime != laid.writeTime) return true;
@@ -269,7 +279,8 @@ std::vector<fs::path> LaidFolder::work() const {
             if (!isWork && laid->second.changeTime != before) settle(file, laid->second);  // it may be large
         }
         isWork = isWork && status.st_size > 0 && !isIndexOfJournal(file);
-        if (isWork && (laid != states.end() || !isLeftByGnuCash(file, status))) work.push_back(file);
+        const bool isNew = laid == states.end();
+        if (isWork && !(isNew && (isLeftByGnuCash(file, status) || isCheckpoint(file)))) work.push_back(file);
     });
     if (!isAll) work.push_back(path);
     return work;

@@ -128,6 +128,19 @@ TEST_F(LaidFolders, WhatGnuCashKeepsBesideABookIsNoWorkOnceTheBookIsSaved) {
     EXPECT_EQ(work(), expected);
 }
 
+TEST_F(LaidFolders, TheCheckpointOfANotebookIsNoWorkBesideIt) {
+    lay("a.ipynb", "notebook");
+    lay(".ipynb_checkpoints/b-checkpoint.ipynb", "packed");
+    lay("b.ipynb", "notebook");
+    laid.note({}, LaidFolder::Contents::Plain, reason);
+    for (const char* name : {"a-checkpoint.ipynb", ".ipynb_checkpoints/a-checkpoint.ipynb",
+                             ".ipynb_checkpoints/b-checkpoint.ipynb", ".ipynb_checkpoints/gone-checkpoint.ipynb"})
+        write(item / name, "saved since then");
+    const std::vector<std::string> expected = {".ipynb_checkpoints/b-checkpoint.ipynb",
+                                               ".ipynb_checkpoints/gone-checkpoint.ipynb", "a-checkpoint.ipynb"};
+    EXPECT_EQ(work(), expected);
+}
+
 TEST_F(LaidFolders, WhatTheRecordDoesNotKnowIsWork) {
     lay("a", "packed");
     lay("b", "packed");
