@@ -23,8 +23,8 @@ struct OpenedItem {
     ArcEntry packed = {};       // the entry when this was made of it, or put back
     enum Way : uint8_t {
         Opened,
-        Lent,   // dragged or copied out, to be used by anybody
-        Beside  // a neighbour of what was tried, which its program may write at any time
+        Lent,   // dragged or copied out, to be used by anybody, or laid around a page or a text that was tried
+        Beside  // a neighbour of a program that was tried, which may write there at any time
     } way = Opened;
     bool isRefused = false;       // the user did not want its last edit in the archive
     bool isKnownMissing = false;  // he was told that the archive does not take what he was asked about

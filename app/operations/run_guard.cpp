@@ -71,6 +71,10 @@ bool RunsByItself(const std::string& file) {
            bytes.starts_with("#!");
 }
 
+bool IsProgram(const std::string& file) {
+    return isForWindows(file) || RunsByItself(file);
+}
+
 std::vector<std::string> MayTakeOut(QWidget* owner, std::vector<std::string> entryPaths) {
     constexpr size_t mostNames = 10;
     size_t count = 0;

@@ -18,6 +18,9 @@ Disguise DisguiseOf(std::string_view path);
 // By its contents or extension: this system starts it without another program. Reads the beginning of the file.
 bool RunsByItself(const std::string& file);
 
+// The same, or Wine starts it.
+bool IsProgram(const std::string& file);
+
 // Before anything is extracted: all but the disguised programs, which the user was warned of by their names, and does
 // not want.
 std::vector<std::string> MayTakeOut(QWidget* owner, std::vector<std::string> entryPaths);

@@ -19,6 +19,7 @@
 #include "app/operations/batch.h"
 #include "app/operations/journals.h"
 #include "app/operations/note_copies.h"
+#include "app/operations/run_guard.h"
 #include "app/operations/site_copies.h"
 #include "app/operations/spare_copies.h"
 #include "common/archives/meant_entry.h"
@@ -377,10 +378,12 @@ std::string OpenedCopyAmongAll(CKAVORODoc& document, uint32_t entry) {
     }
     const auto top = tab.entries->children(ArcEntryMap::None);
     const size_t before = tab.openedItems.size();
-    if (!NoteCopies(tab, folder, placedAsInArchive(*tab.entries, {top.begin(), top.end()}, all.front()),
-                    OpenedItem::Beside, running))
-        return {};
     const std::string place = placedAsInArchive(*tab.entries, {entry}, all.front()).front().file;
+    // A browser writes nothing beside a page: its style sheet is edited by the user.
+    const OpenedItem::Way neighbours = IsProgram(place) ? OpenedItem::Beside : OpenedItem::Lent;
+    if (!NoteCopies(tab, folder, placedAsInArchive(*tab.entries, {top.begin(), top.end()}, all.front()), neighbours,
+                    running))
+        return {};
     for (OpenedItem& item : std::span(tab.openedItems).subspan(before)) {
         if (item.file == place) item.way = OpenedItem::Opened;
     }

@@ -636,7 +636,7 @@ TEST_F(WriteBack, AnEntryHasOneCopyHoweverTheArchiveChangesAroundIt) {
 
 // As a letter's PDF, which belongs into the archive like the letter, and a program's log, which changes all the time.
 TEST_F(WriteBack, WhatIsSavedBesideAnEntryIsOfferedOnceToWhoeverComesBack) {
-    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text"}})));
+    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "#!text"}})));
     TabData& tab = document.current();
     const std::string copy = OpenedCopies(document, {0}).at(0);
     std::ofstream unfinished(copy + ".mp4");
@@ -1313,15 +1313,26 @@ TEST_F(WriteBack, WhatIsSavedBesideSeveralEntriesJoinsThemInTheirFolder) {
     EXPECT_EQ(names(), "docs/notes (1).txt docs/notes.txt docs/one docs/one.pdf docs/two docs/two.pdf ");
 }
 
-TEST_F(WriteBack, NeighboursOfATriedEntryAreOfferedAtTheEnd) {
-    ASSERT_TRUE(document.openArchive(makeZip({{"doc", "text|"}, {"near", "by"}})));
-    const std::string copy = OpenedCopyAmongAll(document, document.current().entries->find("doc"));
+TEST_F(WriteBack, NeighboursOfATriedProgramAreOfferedAtTheEnd) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"run", "#!text|"}, {"near", "by"}})));
+    const std::string copy = OpenedCopyAmongAll(document, document.current().entries->find("run"));
     std::ofstream(fs::path(copy).parent_path() / "near") << "by its program";
     ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
     EXPECT_TRUE(WriteBackOpenedItems(document, document.current()));
     EXPECT_TRUE(user.said.empty()) << "it may write all the time";
     EXPECT_TRUE(document.closeTab(document.current()));
-    EXPECT_EQ(texts(), "text|by its program");
+    EXPECT_EQ(texts(), "#!text|by its program");
+}
+
+// As the style sheet of a page, in the folder that the browser names.
+TEST_F(WriteBack, NeighboursOfATriedPageAreOfferedToWhoeverComesBack) {
+    ASSERT_TRUE(document.openArchive(makeZip({{"page", "text|"}, {"style", "old"}})));
+    TabData& tab = document.current();
+    const fs::path page = OpenedCopyAmongAll(document, tab.entries->find("page"));
+    write(page.parent_path() / "style", "edited");
+    ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    EXPECT_TRUE(WriteBackOpenedItems(document, tab));
+    EXPECT_EQ(texts(), "text|edited");
 }
 
 TEST_F(WriteBack, ACopyThatWasPastedIntoAnEditorComesBack) {
