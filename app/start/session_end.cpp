@@ -98,7 +98,7 @@ SessionEnd::SessionEnd(CMainFrame& window, bool isWaitedFor) : m_window(window),
 bool SessionEnd::eventFilter(QObject* watched, QEvent* event) {
     if (watched != qApp || event->type() != QEvent::Quit || !m_window.isVisible()) return false;
     m_isDecided = true;
-    const bool isAtWork = m_window.document().operation();
+    const bool isAtWork = m_window.document().operation() || AtWork::isHandler();
     if (isAtWork)
         raise(SIGTERM);
     else
