@@ -83,23 +83,22 @@ SessionEnd::SessionEnd(CMainFrame& window, bool isWaitedFor) : m_window(window),
         if (IsFetchedCopy(tab->path)) m_fetched.try_emplace(tab->path, tab->stamp);
     });
     const auto answer = [this](QSessionManager& session) {
+        qApp->installEventFilter(this);
         if (!m_isWaitedFor && letsOthersGoFirst(session)) return;
         if (isHeldByOthers(session) || !session.allowsInteraction()) return;
-        if (mayStayUntilDecided(m_window)) {
-            qApp->installEventFilter(this);
-            return session.release();
-        }
+        if (mayStayUntilDecided(m_window)) return session.release();
         close(session);
     };
     connect(qApp, &QGuiApplication::commitDataRequest, this, answer, Qt::DirectConnection);
 }
 
 // An editor that was asked last has perhaps saved its text only now. The session waits for no answer any more, and
-// would end the program in the middle of a question. Where that is open already, a signal ends it first.
+// would end the program in the middle of a question. Where that is open already, as when the user logs out all the same
+// while he is asked because of that, a signal ends it first.
 bool SessionEnd::eventFilter(QObject* watched, QEvent* event) {
     if (watched != qApp || event->type() != QEvent::Quit || !m_window.isVisible()) return false;
     m_isDecided = true;
-    const bool isAtWork = m_window.document().operation();
+    const bool isAtWork = m_window.document().operation() || AtWork::isHandler();
     if (isAtWork)
         raise(SIGTERM);
     else

@@ -183,22 +183,28 @@ TEST_F(SessionEnds, WhatIsSavedAfterTheUserHasDecidedIsOfferedWhenTheArchiveIsOp
         QEvent end(QEvent::Quit);
         QCoreApplication::sendEvent(qApp, &end);
     };
+    enum class Asker { Nobody, Window, Logout, Other };
     const struct {
         const char* text;
         std::function<void()> end;
-        bool isAsked, isSignalled;
-    } cases[] = {{"saved last", quit, false, false},
-                 {"before a signal", [] { raise(SIGTERM); }, false, true},
-                 {"asked about", quit, true, true},
-                 {"asked before a signal", [] { raise(SIGTERM); }, true, true}};
+        Asker asker;
+        bool isSignalled;
+    } cases[] = {{"saved last", quit, Asker::Nobody, false},
+                 {"before a signal", [] { raise(SIGTERM); }, Asker::Nobody, true},
+                 {"asked about", quit, Asker::Window, true},
+                 {"asked before a signal", [] { raise(SIGTERM); }, Asker::Window, true},
+                 {"asked by the logout", quit, Asker::Logout, true},
+                 {"while another dialog was open", quit, Asker::Other, true}};
     for (const auto& one : cases) {
         SCOPED_TRACE(one.text);
         const auto leave = [&](CMainFrame& window, uint32_t entry) {
             const std::string opened = open(window, entry);
-            logOut();
+            if (one.asker != Asker::Logout) logOut();
             std::ofstream(opened) << one.text;
-            if (!one.isAsked) return one.end();
+            if (one.asker == Asker::Nobody) return one.end();
             WhenDialogOpens([&](QWidget*) { one.end(); });
+            if (one.asker == Asker::Logout) return logOut();
+            if (one.asker == Asker::Other) return static_cast<void>(AppMessageBox("something else"));
             WriteBackOpenedItems(window.document(), window.document().current());
         };
         EXPECT_EQ(show(archive, leave), one.isSignalled ? 1 : 0);

@@ -96,13 +96,22 @@ std::string nameOf(const fs::path& process) {
     return name;
 }
 
-// KeePassXC hides from other programs which files it has open, but notes for its user what it has opened.
+// KeePassXC hides from other programs which files it has open, but notes for its user what it has opened, the newest
+// first. It begins with all that was open at the end of its last run, so what stands behind that has been closed.
 bool hasOpenedPasswords(const fs::path& process, const std::string& mark) {
     struct stat status {};
     if (nameOf(process) != "keepassxc" || stat(process.c_str(), &status) != 0 || status.st_uid != geteuid())
         return false;
-    const fs::path notes = BaseFolder("XDG_CACHE_HOME", ".cache") / "keepassxc/keepassxc.ini";
-    return ReadWhatIsThere(notes).find(mark) != std::string::npos;
+    const std::string notes = ReadWhatIsThere(BaseFolder("XDG_CACHE_HOME", ".cache") / "keepassxc/keepassxc.ini");
+    const auto listed = [&](const std::string& key) {
+        const size_t line = notes.find("\n" + key);
+        const size_t begin = line == notes.npos ? notes.size() : line + 1 + key.size();
+        return notes.substr(begin, notes.find('\n', begin) - begin);
+    };
+    const std::string all = listed("LastDatabases="), reopened = listed("LastOpenedDatabases=");
+    if (reopened.find(mark) != std::string::npos) return true;
+    const std::string first = reopened.substr(0, reopened.find(", "));
+    return all.find(mark) < (first.empty() ? std::string::npos : all.find(first));
 }
 
 bool isUsing(const fs::path& process, const std::string& mark, const Watchable& files) {

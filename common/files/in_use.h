@@ -10,7 +10,7 @@
 // or watch one of its files or their folder. This program does not count. Many editors read a file and let go of it;
 // these are found only by the last two. Mousepad and Kate watch each file that they show, also in a tab behind others,
 // and Mousepad only its folder once it has saved it. Of KeePassXC nobody can see that: it counts from the time when it
-// has opened a file of the folder until it ends.
+// has opened a file of the folder until it ends, and in its next run when it opens that again.
 std::set<std::string> ProgramsUsing(const std::filesystem::path& workFolder);
 
 // Those of the folders in which another program opens a file or closes one while this waits. A file manager that copies

@@ -246,7 +246,8 @@ TEST(WorkFolders, APasswordDatabaseIsInUseWhileItsProgramRuns) {
     const LaidFolder laid = layFiles(opened), other = layFiles(opened, "other");
     const fs::path notes = BaseFolder("XDG_CACHE_HOME", ".cache") / "keepassxc/keepassxc.ini";
     fs::create_directories(notes.parent_path());
-    std::ofstream(notes) << "[General]\nLastDatabases=" << (laid.path / "sub/edited.txt").native() << "\n";
+    const std::string shown = laid.path / "sub/edited.txt", before = "[General]\nLastDatabases=";
+    std::ofstream(notes) << before << shown << "\n";
     EXPECT_TRUE(ProgramsUsing(laid.path).empty());
     const pid_t program = fork();
     if (program == 0) {
@@ -257,6 +258,16 @@ TEST(WorkFolders, APasswordDatabaseIsInUseWhileItsProgramRuns) {
     waitpid(program, nullptr, WUNTRACED);
     EXPECT_EQ(ProgramsUsing(laid.path), std::set<std::string>{"keepassxc"});
     EXPECT_TRUE(ProgramsUsing(other.path).empty());
+    const std::string own = "/own.kdbx", reopened = "\nLastOpenedDatabases=";
+    const std::pair<std::string, bool> laterNotes[] = {
+        {own + ", " + shown + reopened + own, false},  // an earlier run has opened it, and closed it before its end
+        {own + ", " + shown + reopened + shown + ", " + own, true},
+        {shown + ", " + own + reopened + own, true},
+    };
+    for (const auto& [later, isOpen] : laterNotes) {
+        std::ofstream(notes) << before << later << "\n";
+        EXPECT_EQ(ProgramsUsing(laid.path).size(), isOpen ? 1u : 0u) << later;
+    }
     kill(program, SIGKILL);
     waitpid(program, nullptr, 0);
     EXPECT_TRUE(ProgramsUsing(laid.path).empty());
