@@ -22,8 +22,7 @@ std::string textOf(const QLineEdit* field) {
 
 // Blanks are copied along from a note, also into both fields, and nobody would type them later.
 std::string newPasswordOf(const QLineEdit* field) {
-    const std::string typed = textOf(field), inner = WithoutOuterBlanks(typed);
-    return inner.empty() ? typed : inner;
+    return WithoutOuterBlanks(textOf(field));
 }
 
 }  // namespace
