@@ -7,6 +7,7 @@
 #include <iostream>
 
 #include "common/process/input.h"
+#include "common/text/password_spellings.h"
 
 namespace {
 
@@ -66,7 +67,11 @@ std::optional<std::string> ReadNewPassword(const std::string& name, size_t other
     std::optional<std::string> password = askOnTerminal("'" + name + "' " + more + "新しいパスワード: ");
     if (!password) return std::nullopt;
     const std::optional<std::string> again = askOnTerminal("もう一度入力してください: ");
-    if (again == password) return password;
-    if (again) std::cerr << "パスワードが一致しません。\n";
-    return std::nullopt;
+    if (again != password) {
+        if (again) std::cerr << "パスワードが一致しません。\n";
+        return std::nullopt;
+    }
+    // Copied along into both lines it would stay unseen, and nobody would type it later.
+    if (WithoutOuterBlanks(*password) != *password) std::cerr << "パスワードの前か後ろに空白が付いています。\n";
+    return password;
 }

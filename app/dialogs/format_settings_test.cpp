@@ -7,9 +7,11 @@
 #include <functional>
 
 #include "app/dialogs/control_numbers.h"
+#include "app/security/default_password.h"
 #include "common/look/message_box.h"
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
+#include "common/testing/test_keyring.h"
 #include "common/testing/window_tests.h"
 
 namespace {
@@ -132,6 +134,16 @@ TEST(FormatSettings, TheLzhMethodStandsAmongTheGeneralSwitches) {
     WriteProfileString({"Option", "UserCompressOption"}, "-a1 ");
     change(CompressFormat::Lzh, [](QWidget* dialog) { Press(dialog, LzhCabSettingControl::Lh7); });
     EXPECT_EQ(GetProfileString({"Option", "UserCompressOption"}), "-a1 -jm4 ");
+    forgetAll();
+}
+
+TEST(FormatSettings, ADefaultPasswordIsStoredWithoutTheBlankThatWasCopiedAlong) {
+    TestKeyring keyring;
+    change(CompressFormat::Zip, [](QWidget* dialog) {
+        Press(dialog, FormatSettingControl::UseDefaultPassword);
+        Control<QLineEdit>(dialog, FormatSettingControl::DefaultPassword)->setText("secret ");
+    });
+    EXPECT_EQ(LoadDefaultPassword("Zip32"), "secret");
     forgetAll();
 }
 

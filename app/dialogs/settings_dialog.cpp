@@ -12,6 +12,7 @@
 #include "common/look/message_box.h"
 #include "common/modules/modules.h"
 #include "common/settings/profile.h"
+#include "common/text/password_spellings.h"
 
 SettingsDialog::SettingsDialog(QWidget* owner, const QString& title) : QDialog(owner), m_page(new SettingsPage(this)) {
     setWindowTitle(title);
@@ -89,7 +90,9 @@ void SettingsDialog::defaultPassword(QVBoxLayout* to, SettingSection section) {
     page().onCheck([=]() -> std::optional<SettingsPage::Refusal> {
         const std::string typed = use->isChecked() ? FromQString(password->text()) : std::string();
         std::string reason;
-        if (typed == known || StoreDefaultPassword(section.text, typed, reason)) return std::nullopt;
+        // A blank that was copied along would lock out everybody who gets an archive and types the password.
+        if (typed == known || StoreDefaultPassword(section.text, WithoutOuterBlanks(typed), reason))
+            return std::nullopt;
         return SettingsPage::Refusal{"パスワードをキーリングに保存できません。\n\n" + ToQString(reason), password};
     });
 }

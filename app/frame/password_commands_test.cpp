@@ -125,6 +125,7 @@ protected:
 };
 
 TEST_F(PasswordCommands, AMasterPasswordIsSetChangedAndOnlyErasedAfterAYes) {
+    const Step pasteFirst = typeEverywhere("first ");  // with a blank that was copied along, and is not typed later
     const auto change = [](QWidget* dialog) {
         typeEverywhere("second")(dialog);
         Control<QLineEdit>(dialog, Master::Current)->setText("first");
@@ -134,8 +135,8 @@ TEST_F(PasswordCommands, AMasterPasswordIsSetChangedAndOnlyErasedAfterAYes) {
         Press(dialog, Button::Ok);
     };
     const Step ok = press(Button::Ok);
-    const QStringList said = inManager(
-        {ok, typeEverywhere("first"), change, ok, ok, press(Button::No), press(Button::Yes)}, [&](QWidget* manager) {
+    const QStringList said =
+        inManager({ok, pasteFirst, change, ok, ok, press(Button::No), press(Button::Yes)}, [&](QWidget* manager) {
             EXPECT_FALSE(Control(manager, Manager::ByGate)->isEnabled()) << "there is no keyring";
             Press(manager, Manager::ByMaster);
             Press(manager, Button::Ok);
@@ -159,7 +160,7 @@ TEST_F(PasswordCommands, TheMasterPasswordIsAskedOnlyWhenAnArchiveWantsItsOwn) {
     Answering({}, [&] { window.openArchives({archive}); });
     const auto slipFirst = [](QWidget* dialog) {
         typeEverywhere("slip")(dialog);
-        typeEverywhere("master")(dialog);
+        typeEverywhere("master ")(dialog);
     };
     ArcOperation operation{.kind = OperationKind::Test};
     const QStringList said = Answering({slipFirst, press(Button::Ok)}, [&] {

@@ -3,9 +3,11 @@
 #include <QCheckBox>
 #include <QFormLayout>
 #include <QLineEdit>
+#include <algorithm>
 
 #include "common/look/controls.h"
 #include "common/look/message_box.h"
+#include "common/text/password_spellings.h"
 
 namespace {
 
@@ -16,6 +18,11 @@ constexpr int mostCharacters = 128, mostBytes = 126, fieldLetters = 32;
 
 std::string textOf(const QLineEdit* field) {
     return field ? FromQString(field->text()).substr(0, mostBytes) : std::string();
+}
+
+// Blanks are copied along from a note, also into both fields, and nobody would type them later.
+std::string newPasswordOf(const QLineEdit* field) {
+    return WithoutOuterBlanks(textOf(field));
 }
 
 }  // namespace
@@ -65,8 +72,14 @@ QLineEdit* MasterPasswordForm::addField(const QString& label, int number) {
     return field;
 }
 
-std::string MasterPasswordForm::current() const {
-    return textOf(m_current);
+std::string MasterPasswordForm::current() {
+    return asKnown(textOf(m_current));
+}
+
+std::string MasterPasswordForm::asKnown(const std::string& typed) {
+    const std::vector<std::string> spellings = PasswordSpellings(typed);
+    const auto known = std::ranges::find_if(spellings, [this](const std::string& each) { return isCurrent(each); });
+    return known == spellings.end() ? typed : *known;
 }
 
 // What the user has not typed here is never made readable.
@@ -100,12 +113,14 @@ bool MasterPasswordForm::isTypedRightly() {
     if (checksCurrent && current().empty()) return refuse(Str::EnterPassword, m_current, Box::Warning);
     if (m_confirmation && textOf(m_confirmation).empty())
         return refuse(Str::EnterPasswordAgain, m_confirmation, Box::Warning);
-    if (m_confirmation && textOf(m_confirmation) != textOf(m_password))
+    if (m_confirmation && newPasswordOf(m_confirmation) != newPasswordOf(m_password))
         return refuse(Str::WrongPassword, m_confirmation, Box::Warning);
     if (checksCurrent && !isCurrent(current())) return refuse(Str::WrongMasterPassword, m_current, Box::Warning);
     return true;
 }
 
 void MasterPasswordForm::accept() {
-    if (isTypedRightly() && take(textOf(m_password))) done(Button::Ok);
+    if (!isTypedRightly()) return;
+    const bool isNew = m_confirmation != nullptr;
+    if (take(isNew ? newPasswordOf(m_password) : asKnown(textOf(m_password)))) done(Button::Ok);
 }

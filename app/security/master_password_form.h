@@ -11,7 +11,8 @@ class QLineEdit;
 enum class MasterPasswordMode { Set, Change, Unlock };
 
 // The fields and checks of a dialog for a master password: that of the password manager, and that of the FTP sites. It
-// ends with Button::Ok once take() has agreed.
+// ends with Button::Ok once take() has agreed. Blanks around a new password are left out, and a present one is also
+// tried without them.
 class MasterPasswordForm : public QDialog {
 public:
     struct Options {
@@ -27,10 +28,10 @@ public:
 protected:
     MasterPasswordForm(QWidget* owner, const Options& options);
 
-    virtual bool isCurrent(const std::string& /*password*/) { return true; }
+    virtual bool isCurrent(const std::string& password) = 0;
     virtual bool take(const std::string& password) = 0;  // false keeps the dialog open
 
-    std::string current() const;                           // empty unless it is being changed
+    std::string current();                                 // empty unless it is being changed
     void showCurrent(const QString& text, bool editable);  // what cannot be edited is not checked
     void addOption(QWidget* option);
     bool refusePassword(Str reason);  // always false
@@ -39,6 +40,7 @@ private:
     QLineEdit* addField(const QString& label, int number);
     bool refuse(Str reason, QLineEdit* field, int icon);
     bool isTypedRightly();
+    std::string asKnown(const std::string& typed);  // spelled as isCurrent() has it, if it does
 
     QFormLayout* m_form;
     QLineEdit *m_current = nullptr, *m_password = nullptr, *m_confirmation = nullptr;

@@ -65,6 +65,8 @@ public:
         : MasterPasswordForm(owner, formOptions(MasterPasswordMode::Unlock, GetProfileInt({"FtpSite", "MaskPass"}))) {}
 
 private:
+    bool isCurrent(const std::string& password) override { return fitsStoredLogins(password); }
+
     bool take(const std::string& password) override {
         masterPassword() = password;
         return true;

@@ -82,7 +82,7 @@ TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
     ASSERT_EQ(LoadFtpSites().size(), 2u);
     EXPECT_EQ(LoadFtpSites()[0].sealedPassword.find("hush"), std::string::npos);
     EXPECT_EQ(storedLogin(0, "second"), "three me hush");
-    EXPECT_EQ(storedLogin(1, "second"), "コピー ～ three me hush");
+    EXPECT_EQ(storedLogin(1, "second "), "コピー ～ three me hush") << "with a blank that was copied along";
 
     // Of the open site, after the server has taken it.
     CMyFtp corrected = LoadFtpSites()[0];

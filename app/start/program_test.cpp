@@ -250,7 +250,7 @@ TEST_F(ProgramStart, ANewPasswordIsTypedTwiceAndControlCBreaksOff) {
     const struct {
         std::vector<std::string> typed;
         int exitCode;
-    } cases[] = {{{"\x03"}, endedBySignal}, {{"secret", "secert"}, 1}, {{"secret", "secret"}, 0}};
+    } cases[] = {{{"\x03"}, endedBySignal}, {{"secret", "secert"}, 1}, {{"secret ", "secret "}, 0}};
     for (const auto& one : cases) {
         size_t asked = 0;
         ConsoleOptions options{.folder = folder, .timeLimit = std::chrono::seconds(60)};
@@ -263,6 +263,7 @@ TEST_F(ProgramStart, ANewPasswordIsTypedTwiceAndControlCBreaksOff) {
         EXPECT_EQ(result.exitCode, one.exitCode) << result.output;
         EXPECT_EQ(fs::exists(folder / "locked.zip"), one.exitCode == 0);
         EXPECT_EQ(asked, one.typed.size());
+        EXPECT_EQ(result.output.find("空白が付いています") != result.output.npos, one.exitCode == 0);
     }
 }
 

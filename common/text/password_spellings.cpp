@@ -16,6 +16,7 @@ std::string WithoutOuterBlanks(const std::string& password) {
     int32_t begin = 0, end = text.length();
     while (begin < end && u_isUWhiteSpace(text[begin])) ++begin;
     while (begin < end && u_isUWhiteSpace(text[end - 1])) --end;
+    if (begin == end) return password;
     std::string inner;
     return text.tempSubStringBetween(begin, end).toUTF8String(inner);
 }
@@ -32,6 +33,6 @@ std::vector<std::string> PasswordSpellings(const std::string& password) {
             spellings.push_back(spelling);
     }
     const std::string inner = WithoutOuterBlanks(password);
-    if (!inner.empty() && inner != password) std::ranges::copy(PasswordSpellings(inner), std::back_inserter(spellings));
+    if (inner != password) std::ranges::copy(PasswordSpellings(inner), std::back_inserter(spellings));
     return spellings;
 }

@@ -8,4 +8,5 @@
 // are copied along from a letter.
 std::vector<std::string> PasswordSpellings(const std::string& password);
 
+// Of nothing but blanks all stay.
 std::string WithoutOuterBlanks(const std::string& password);

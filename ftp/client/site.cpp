@@ -120,7 +120,7 @@ SiteError Site::open() {
     SiteError error = openSession(m_login, m_patience, m_session);
     SiteLogin inner = m_login;
     inner.password = WithoutOuterBlanks(m_login.password);
-    if (error.code == SiteError::WrongPassword && !inner.password.empty() && inner.password != m_login.password &&
+    if (error.code == SiteError::WrongPassword && inner.password != m_login.password &&
         !openSession(inner, m_patience, m_session)) {
         m_login = inner;
         error = {};
