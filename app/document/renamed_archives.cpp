@@ -45,7 +45,12 @@ public:
         const fs::path before = m_file.path, folder = FolderThatIsThere(before.parent_path());
         std::string place = placeIn(folder, before.lexically_relative(folder));
         if (!place.empty()) return place;
-        for (const fs::path& other : foldersNearby(before.parent_path())) {
+        const std::vector<fs::path> nearby = foldersNearby(before.parent_path());
+        // Most keep their names. Looking at whole folders would end at the first one with thousands of archives.
+        for (const fs::path& other : nearby) {
+            if (hasGoneTo(other / before.filename())) return other / before.filename();
+        }
+        for (const fs::path& other : nearby) {
             place = placeIn(other, before.filename());
             if (!place.empty()) break;
         }
@@ -62,18 +67,21 @@ private:
         std::string place;
         std::error_code reason;
         for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
-            if (++m_names > mostNames) return {};
-            if (isSetAside(at->path().filename(), name) || (isFolder && !isFolderOfThisDisk(*at))) continue;
+            if (isFolder ? !isFolderOfThisDisk(*at) : !isFile(*at)) continue;
             const fs::path now = isFolder ? at->path() / missing.lexically_relative(name) : at->path();
-            struct stat status {};
-            const bool isIt = EqualNoCase(now.extension().native(), missing.extension().native()) &&
-                              lstat(now.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
-                              StampOf(status) == m_file.stamp;
-            if (!isIt) continue;
-            if (status.st_nlink != 1 || !place.empty()) return {};
+            if (!EqualNoCase(now.extension().native(), missing.extension().native())) continue;
+            if (++m_looks > mostLooks) return {};
+            if (!hasGoneTo(now) || isSetAside(at->path().filename(), name)) continue;
+            if (!place.empty()) return {};
             place = now;
         }
         return reason ? std::string() : place;
+    }
+
+    bool hasGoneTo(const fs::path& now) const {
+        struct stat status {};
+        return lstat(now.c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_nlink == 1 &&
+               StampOf(status) == m_file.stamp;
     }
 
     // Where people move an archive to by hand: the folders beside it, the one above, those beside its own, and the
@@ -87,9 +95,9 @@ private:
         const auto addThoseIn = [&](const fs::path& outer) {
             std::error_code reason;
             for (fs::directory_iterator at(outer, reason), end; !reason && at != end; at.increment(reason)) {
-                if (++m_names > mostNames) return;
-                const bool isNear = at->path() != folder && !isSetAside(at->path().filename(), folder.filename());
-                if (isNear && isFolderOfThisDisk(*at)) nearby.push_back(at->path());
+                if (!isFolderOfThisDisk(*at) || at->path() == folder) continue;
+                if (nearby.size() == mostLooks) return;
+                if (!isSetAside(at->path().filename(), folder.filename())) nearby.push_back(at->path());
             }
         };
         if (isOnOwnDisk(folder)) addThoseIn(folder);
@@ -106,7 +114,13 @@ private:
     // Neither a link, which would show its archives a second time, nor the place of another disk, which may not answer.
     bool isFolderOfThisDisk(const fs::directory_entry& entry) const {
         std::error_code unknown;
-        return !entry.is_symlink(unknown) && !isMountPoint(entry.path()) && entry.is_directory(unknown);
+        return !entry.is_symlink(unknown) && entry.is_directory(unknown) && !isMountPoint(entry.path());
+    }
+
+    // The folder tells what it is. Asking for more would wait for a dead network place that is mounted there.
+    static bool isFile(const fs::directory_entry& entry) {
+        std::error_code unknown;
+        return !entry.is_symlink(unknown) && entry.is_regular_file(unknown);
     }
 
     bool isMountPoint(const fs::path& folder) const {
@@ -120,11 +134,11 @@ private:
         return folder.filename() == "gvfs" || fileStamp(folder).device != m_file.stamp.device;
     }
 
-    static constexpr size_t mostNames = 10'000;  // to look at; a slow network takes its time for each
+    static constexpr size_t mostLooks = 10'000;  // at files; a slow network takes its time for each
 
     const ArcFile& m_file;
     const std::vector<std::string> m_mounted = PlacesOfDisks("/proc/self/mounts");
-    size_t m_names = 0;  // looked at so far
+    size_t m_looks = 0;
 };
 
 std::map<std::string, std::string> look(const std::vector<ArcFile>& open) {

@@ -64,6 +64,20 @@ TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
     EXPECT_TRUE(FindRenamed({open}).empty());
 }
 
+TEST(RenamedArchives, AnArchiveIsFollowedOutOfAFolderWithThousands) {
+    const fs::path folder = fs::temp_directory_path() / "thousands of archives", before = folder / "a.zip";
+    fs::remove_all(folder);
+    fs::create_directories(folder / "done");
+    constexpr int thousands = 12'000;
+    for (int number = 0; number < thousands; ++number) std::ofstream(folder / (std::to_string(number) + ".zip"));
+    std::ofstream(before) << "archive";
+    const ArcFile open{.path = before, .type = ArchiveTypeCode::Zip, .stamp = fileStamp(before)};
+    fs::rename(before, folder / "done/a.zip");
+    const std::map<std::string, std::string> found = {{before, folder / "done/a.zip"}};
+    EXPECT_EQ(FindRenamed({open}), found);
+    fs::remove_all(folder);
+}
+
 TEST(RenamedArchives, ANewNameOfAFolderAboveThemIsFollowed) {
     const fs::path folder = fs::temp_directory_path() / "renamed folders";
     const struct {
