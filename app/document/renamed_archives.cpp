@@ -23,7 +23,7 @@ namespace {
 // How many words there tell that somebody has put the file aside. Programs that synchronise folders tell so what two
 // computers have changed.
 ptrdiff_t wordsOfBackups(const std::string& folded) {
-    static const std::regex words("(^|[^a-z])(bak|backups?|old|orig)(?![a-z])|conflict|競合|バックアップ");
+    static const std::regex words("(^|[^a-z])(bak|old|orig)(?![a-z])|backup|conflict|競合|バックアップ");
     return std::distance(std::sregex_iterator(folded.begin(), folded.end(), words), {});
 }
 

@@ -23,6 +23,7 @@ TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
         {".trashed-1-a.zip", "c.zip", false},
         {"a.sync-conflict-20270102.zip", "c.zip", false},
         {"a (競合コピー).zip", "c.zip", false},
+        {"a-desk-safeBackup-0001.zip", "c.zip", false},
         {"b.zip", "a.zip", false},  // it is there, and the other one its backup
         {"b.zip", "a.z01", false},  // the rest of its set
         {"Backup 2.zip", "c.zip", true, "backup 1.zip"},
