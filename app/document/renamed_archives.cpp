@@ -42,13 +42,19 @@ public:
 
     // Empty: it is not there, or it has several names, of which each may be the one that the user means.
     std::string place() {
-        const fs::path before = m_file.path, folder = FolderThatIsThere(before.parent_path());
-        std::string place = placeIn(folder, before.lexically_relative(folder));
+        const fs::path before = m_file.path, folder = FolderThatIsThere(before.parent_path()),
+                       missing = before.lexically_relative(folder);
+        const bool lacksFolder = missing.has_parent_path();
+        if (lacksFolder && holdsPlaces(folder)) return {};
+        std::string place = placeIn(folder, missing);
         if (!place.empty()) return place;
-        const std::vector<fs::path> nearby = foldersNearby(before.parent_path());
+        std::vector<fs::path> nearby = foldersNearby(folder);
+        if (lacksFolder) nearby.push_back(folder);
         // Most keep their names. Looking at whole folders would end at the first one with thousands of archives.
         for (const fs::path& other : nearby) {
-            if (hasGoneTo(other / before.filename())) return other / before.filename();
+            for (const fs::path& name : {missing, before.filename()}) {
+                if (hasGoneTo(other / name)) return other / name;
+            }
         }
         for (const fs::path& other : nearby) {
             place = placeIn(other, before.filename());
@@ -63,7 +69,6 @@ private:
     std::string placeIn(const fs::path& folder, const fs::path& missing) {
         const fs::path name = *missing.begin();
         const bool isFolder = missing != name;
-        if (isFolder && holdsPlaces(folder)) return {};
         std::string place;
         std::error_code reason;
         for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
@@ -84,8 +89,9 @@ private:
                StampOf(status) == m_file.stamp;
     }
 
-    // Where people move an archive to by hand: the folders beside it, the one above, those beside its own, and the
-    // desktop. Only on disks of this machine, which answer at once, and not above the home or where a disk is mounted.
+    // Where people move an archive or its folder to by hand: the folders beside it, the one above, those beside its
+    // own, and the desktop. Only on disks of this machine, which answer at once, and not above the home or where a disk
+    // is mounted.
     std::vector<fs::path> foldersNearby(const fs::path& folder) {
         const auto isOnOwnDisk = [](const fs::path& path) {
             struct statfs disk {};

@@ -86,13 +86,14 @@ TEST(RenamedArchives, ANewNameOfAFolderAboveThemIsFollowed) {
         bool isFound;
         const char* beside = "another folder";  // with a file of the archive's name
     } cases[] = {
-        {"2027", true},          {"2026 old", false}, {"2026~", false}, {".trash", false}, {"elsewhere/2026", false},
+        {"2027", true},          {"2026 old", false},           {"2026~", false},
+        {".trash", false},       {"elsewhere/far/2026", false}, {"elsewhere/2026", true},  // moved by hand
         {"2027", false, "2026"},  // that is there again, as after a backup
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(std::string(one.now) + " " + one.beside);
         fs::remove_all(folder);
-        fs::create_directories(folder / "elsewhere");
+        fs::create_directories(folder / "elsewhere/far");
         fs::create_directories(folder / "2026/gardens");
         const fs::path before = folder / "2026/gardens/a.zip", now = folder / one.now / "gardens/a.zip";
         std::ofstream(before) << "archive";
