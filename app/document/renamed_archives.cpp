@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <iterator>
 #include <regex>
+#include <set>
 #include <thread>
 
 #include "app/archiver/may_change.h"
@@ -50,12 +51,15 @@ public:
         if (!place.empty()) return place;
         std::vector<fs::path> nearby = foldersNearby(folder);
         if (lacksFolder) nearby.push_back(folder);
-        // Most keep their names. Looking at whole folders would end at the first one with thousands of archives.
+        // Most keep their names. Looking at whole folders would end at the first one with thousands of archives, and
+        // take long on a network.
+        const std::set<fs::path> names = {missing, before.filename()};
         for (const fs::path& other : nearby) {
-            for (const fs::path& name : {missing, before.filename()}) {
+            for (const fs::path& name : names) {
                 if (hasGoneTo(other / name)) return other / name;
             }
         }
+        if (!isOnOwnDisk(folder)) return {};
         for (const fs::path& other : nearby) {
             place = placeIn(other, before.filename());
             if (!place.empty()) break;
@@ -90,12 +94,11 @@ private:
     }
 
     // Where people move an archive or its folder to by hand: the folders beside it, the one above, those beside its
-    // own, and the desktop. Only on disks of this machine, which answer at once, and not above the home or where a disk
-    // is mounted.
+    // own, and the desktop. Only on disks of this machine, which answer at once, and on the archive's own disk or
+    // share, unless that lies outside the kernel, as a phone does. Not above the home or where a disk is mounted.
     std::vector<fs::path> foldersNearby(const fs::path& folder) {
-        const auto isOnOwnDisk = [](const fs::path& path) {
-            struct statfs disk {};
-            return statfs(path.c_str(), &disk) == 0 && IsOwnDisk(disk.f_type);
+        const auto answers = [&](const fs::path& path) {
+            return isOnOwnDisk(path) || (fileStamp(path).device == m_file.stamp.device && !IsOutsideKernel(path));
         };
         std::vector<fs::path> nearby;
         const auto addThoseIn = [&](const fs::path& outer) {
@@ -106,15 +109,20 @@ private:
                 if (!isSetAside(at->path().filename(), folder.filename())) nearby.push_back(at->path());
             }
         };
-        if (isOnOwnDisk(folder)) addThoseIn(folder);
+        if (answers(folder)) addThoseIn(folder);
         const fs::path above = folder.parent_path();
         const bool isOutermost = folder == UserFolder(UserPlace::Home) || isMountPoint(folder);
-        if (!isOutermost && above.has_relative_path() && isOnOwnDisk(above)) {
+        if (!isOutermost && above.has_relative_path() && answers(above)) {
             nearby.push_back(above);
             addThoseIn(above);
         }
-        if (const fs::path desktop = UserFolder(UserPlace::Desktop); isOnOwnDisk(desktop)) nearby.push_back(desktop);
+        if (const fs::path desktop = UserFolder(UserPlace::Desktop); answers(desktop)) nearby.push_back(desktop);
         return nearby;
+    }
+
+    static bool isOnOwnDisk(const fs::path& path) {
+        struct statfs disk {};
+        return statfs(path.c_str(), &disk) == 0 && IsOwnDisk(disk.f_type);
     }
 
     // Neither a link, which would show its archives a second time, nor the place of another disk, which may not answer.
