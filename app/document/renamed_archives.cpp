@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <iterator>
 #include <regex>
+#include <set>
 #include <thread>
 
 #include "app/archiver/may_change.h"
@@ -23,7 +24,7 @@ namespace {
 // How many words there tell that somebody has put the file aside. Programs that synchronise folders tell so what two
 // computers have changed.
 ptrdiff_t wordsOfBackups(const std::string& folded) {
-    static const std::regex words("(^|[^a-z])(bak|backups?|old|orig)(?![a-z])|conflict|競合|バックアップ");
+    static const std::regex words("(^|[^a-z])(bak|old|orig)(?![a-z])|backup|conflict|競合|バックアップ");
     return std::distance(std::sregex_iterator(folded.begin(), folded.end(), words), {});
 }
 
@@ -42,10 +43,24 @@ public:
 
     // Empty: it is not there, or it has several names, of which each may be the one that the user means.
     std::string place() {
-        const fs::path before = m_file.path, folder = FolderThatIsThere(before.parent_path());
-        std::string place = placeIn(folder, before.lexically_relative(folder));
+        const fs::path before = m_file.path, folder = FolderThatIsThere(before.parent_path()),
+                       missing = before.lexically_relative(folder);
+        const bool lacksFolder = missing.has_parent_path();
+        if (lacksFolder && holdsPlaces(folder)) return {};
+        std::string place = placeIn(folder, missing);
         if (!place.empty()) return place;
-        for (const fs::path& other : foldersNearby(before.parent_path())) {
+        std::vector<fs::path> nearby = foldersNearby(folder);
+        if (lacksFolder) nearby.push_back(folder);
+        // Most keep their names. Looking at whole folders would end at the first one with thousands of archives, and
+        // take long on a network.
+        const std::set<fs::path> names = {missing, before.filename()};
+        for (const fs::path& other : nearby) {
+            for (const fs::path& name : names) {
+                if (hasGoneTo(other / name)) return other / name;
+            }
+        }
+        if (!isOnOwnDisk(folder)) return {};
+        for (const fs::path& other : nearby) {
             place = placeIn(other, before.filename());
             if (!place.empty()) break;
         }
@@ -58,55 +73,68 @@ private:
     std::string placeIn(const fs::path& folder, const fs::path& missing) {
         const fs::path name = *missing.begin();
         const bool isFolder = missing != name;
-        if (isFolder && holdsPlaces(folder)) return {};
         std::string place;
         std::error_code reason;
         for (fs::directory_iterator at(folder, reason), end; !reason && at != end; at.increment(reason)) {
-            if (++m_names > mostNames) return {};
-            if (isSetAside(at->path().filename(), name) || (isFolder && !isFolderOfThisDisk(*at))) continue;
+            if (isFolder ? !isFolderOfThisDisk(*at) : !isFile(*at)) continue;
             const fs::path now = isFolder ? at->path() / missing.lexically_relative(name) : at->path();
-            struct stat status {};
-            const bool isIt = EqualNoCase(now.extension().native(), missing.extension().native()) &&
-                              lstat(now.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
-                              StampOf(status) == m_file.stamp;
-            if (!isIt) continue;
-            if (status.st_nlink != 1 || !place.empty()) return {};
+            if (!EqualNoCase(now.extension().native(), missing.extension().native())) continue;
+            if (++m_looks > mostLooks) return {};
+            if (!hasGoneTo(now) || isSetAside(at->path().filename(), name)) continue;
+            if (!place.empty()) return {};
             place = now;
         }
         return reason ? std::string() : place;
     }
 
-    // Where people move an archive to by hand: the folders beside it, the one above, those beside its own, and the
-    // desktop. Only on disks of this machine, which answer at once, and not above the home or where a disk is mounted.
+    bool hasGoneTo(const fs::path& now) const {
+        struct stat status {};
+        return lstat(now.c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_nlink == 1 &&
+               StampOf(status) == m_file.stamp;
+    }
+
+    // Where people move an archive or its folder to by hand: the folders beside it, the one above, those beside its
+    // own, and the desktop. Only on disks of this machine, which answer at once, and on the archive's own disk or
+    // share, unless that lies outside the kernel, as a phone does. Not above the home or where a disk is mounted.
     std::vector<fs::path> foldersNearby(const fs::path& folder) {
-        const auto isOnOwnDisk = [](const fs::path& path) {
-            struct statfs disk {};
-            return statfs(path.c_str(), &disk) == 0 && IsOwnDisk(disk.f_type);
+        const auto answers = [&](const fs::path& path) {
+            return isOnOwnDisk(path) || (fileStamp(path).device == m_file.stamp.device && !IsOutsideKernel(path));
         };
         std::vector<fs::path> nearby;
         const auto addThoseIn = [&](const fs::path& outer) {
             std::error_code reason;
             for (fs::directory_iterator at(outer, reason), end; !reason && at != end; at.increment(reason)) {
-                if (++m_names > mostNames) return;
-                const bool isNear = at->path() != folder && !isSetAside(at->path().filename(), folder.filename());
-                if (isNear && isFolderOfThisDisk(*at)) nearby.push_back(at->path());
+                if (!isFolderOfThisDisk(*at) || at->path() == folder) continue;
+                if (nearby.size() == mostLooks) return;
+                if (!isSetAside(at->path().filename(), folder.filename())) nearby.push_back(at->path());
             }
         };
-        if (isOnOwnDisk(folder)) addThoseIn(folder);
+        if (answers(folder)) addThoseIn(folder);
         const fs::path above = folder.parent_path();
         const bool isOutermost = folder == UserFolder(UserPlace::Home) || isMountPoint(folder);
-        if (!isOutermost && above.has_relative_path() && isOnOwnDisk(above)) {
+        if (!isOutermost && above.has_relative_path() && answers(above)) {
             nearby.push_back(above);
             addThoseIn(above);
         }
-        if (const fs::path desktop = UserFolder(UserPlace::Desktop); isOnOwnDisk(desktop)) nearby.push_back(desktop);
+        if (const fs::path desktop = UserFolder(UserPlace::Desktop); answers(desktop)) nearby.push_back(desktop);
         return nearby;
+    }
+
+    static bool isOnOwnDisk(const fs::path& path) {
+        struct statfs disk {};
+        return statfs(path.c_str(), &disk) == 0 && IsOwnDisk(disk.f_type);
     }
 
     // Neither a link, which would show its archives a second time, nor the place of another disk, which may not answer.
     bool isFolderOfThisDisk(const fs::directory_entry& entry) const {
         std::error_code unknown;
-        return !entry.is_symlink(unknown) && !isMountPoint(entry.path()) && entry.is_directory(unknown);
+        return !entry.is_symlink(unknown) && entry.is_directory(unknown) && !isMountPoint(entry.path());
+    }
+
+    // The folder tells what it is. Asking for more would wait for a dead network place that is mounted there.
+    static bool isFile(const fs::directory_entry& entry) {
+        std::error_code unknown;
+        return !entry.is_symlink(unknown) && entry.is_regular_file(unknown);
     }
 
     bool isMountPoint(const fs::path& folder) const {
@@ -120,11 +148,11 @@ private:
         return folder.filename() == "gvfs" || fileStamp(folder).device != m_file.stamp.device;
     }
 
-    static constexpr size_t mostNames = 10'000;  // to look at; a slow network takes its time for each
+    static constexpr size_t mostLooks = 10'000;  // at files; a slow network takes its time for each
 
     const ArcFile& m_file;
     const std::vector<std::string> m_mounted = PlacesOfDisks("/proc/self/mounts");
-    size_t m_names = 0;  // looked at so far
+    size_t m_looks = 0;
 };
 
 std::map<std::string, std::string> look(const std::vector<ArcFile>& open) {

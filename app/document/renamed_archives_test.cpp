@@ -23,6 +23,7 @@ TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
         {".trashed-1-a.zip", "c.zip", false},
         {"a.sync-conflict-20270102.zip", "c.zip", false},
         {"a (競合コピー).zip", "c.zip", false},
+        {"a-desk-safeBackup-0001.zip", "c.zip", false},
         {"b.zip", "a.zip", false},  // it is there, and the other one its backup
         {"b.zip", "a.z01", false},  // the rest of its set
         {"Backup 2.zip", "c.zip", true, "backup 1.zip"},
@@ -64,6 +65,20 @@ TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
     EXPECT_TRUE(FindRenamed({open}).empty());
 }
 
+TEST(RenamedArchives, AnArchiveIsFollowedOutOfAFolderWithThousands) {
+    const fs::path folder = fs::temp_directory_path() / "thousands of archives", before = folder / "a.zip";
+    fs::remove_all(folder);
+    fs::create_directories(folder / "done");
+    constexpr int thousands = 12'000;
+    for (int number = 0; number < thousands; ++number) std::ofstream(folder / (std::to_string(number) + ".zip"));
+    std::ofstream(before) << "archive";
+    const ArcFile open{.path = before, .type = ArchiveTypeCode::Zip, .stamp = fileStamp(before)};
+    fs::rename(before, folder / "done/a.zip");
+    const std::map<std::string, std::string> found = {{before, folder / "done/a.zip"}};
+    EXPECT_EQ(FindRenamed({open}), found);
+    fs::remove_all(folder);
+}
+
 TEST(RenamedArchives, ANewNameOfAFolderAboveThemIsFollowed) {
     const fs::path folder = fs::temp_directory_path() / "renamed folders";
     const struct {
@@ -71,13 +86,14 @@ TEST(RenamedArchives, ANewNameOfAFolderAboveThemIsFollowed) {
         bool isFound;
         const char* beside = "another folder";  // with a file of the archive's name
     } cases[] = {
-        {"2027", true},          {"2026 old", false}, {"2026~", false}, {".trash", false}, {"elsewhere/2026", false},
+        {"2027", true},          {"2026 old", false},           {"2026~", false},
+        {".trash", false},       {"elsewhere/far/2026", false}, {"elsewhere/2026", true},  // moved by hand
         {"2027", false, "2026"},  // that is there again, as after a backup
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(std::string(one.now) + " " + one.beside);
         fs::remove_all(folder);
-        fs::create_directories(folder / "elsewhere");
+        fs::create_directories(folder / "elsewhere/far");
         fs::create_directories(folder / "2026/gardens");
         const fs::path before = folder / "2026/gardens/a.zip", now = folder / one.now / "gardens/a.zip";
         std::ofstream(before) << "archive";

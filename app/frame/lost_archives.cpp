@@ -160,6 +160,8 @@ bool MayDrag(CMainFrame& window, TabData& tab, const std::vector<uint32_t>& entr
 
 void CloseLostArchives(CMainFrame& window) {
     CKAVORODoc& document = window.document();
+    // So far only those in the folder of the shown one were looked for under other names.
+    if (document.followRenamed() && IsThere(document.current().path)) return CheckShownArchive(window);
     const std::vector<std::shared_ptr<TabData>> lost = document.lostTabs();
     constexpr size_t mostNames = 10;  // what is wrong with them stands behind the last one
     std::string names;

@@ -605,6 +605,20 @@ TEST_F(MainFrame, ComingBackNoticesWhatOthersDidToTheArchive) {
     EXPECT_TRUE(document.current().isFree());
 }
 
+TEST_F(MainFrame, AnArchiveWhoseFolderWasRenamedIsNotCalledMissingWithTheShownOne) {
+    const std::string moved = folder / "2026/moved.zip", gone = archive("gone.zip");
+    fs::create_directories(folder / "2026");
+    fs::rename(archiveToEdit("moved.zip"), moved);
+    window.openArchives({moved, gone});
+    settle();
+    fs::rename(folder / "2026", folder / "2027");
+    fs::remove(gone);
+    const ScriptedUser user;
+    activate(window);
+    EXPECT_EQ(user.said, std::vector{Tr(Str::NamedItemNotFound, gone)});
+    EXPECT_EQ(document.current().path, folder / "2027/moved.zip");
+}
+
 TEST_F(MainFrame, ADownloadThatStillRunsIsCalledDamagedOnce) {
     std::error_code trouble;
     const std::string path = archiveToEdit("arriving.zip"), whole = ReadWholeFile(path, SIZE_MAX, trouble).value();
