@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <algorithm>
+#include <cctype>
 #include <filesystem>
 
 #include "app/core/dates.h"
@@ -12,6 +13,7 @@
 #include "common/files/folders.h"
 #include "common/look/text.h"
 #include "common/settings/profile.h"
+#include "common/text/coding.h"
 #include "common/text/names.h"
 
 namespace fs = std::filesystem;
@@ -38,8 +40,10 @@ bool isStream(CompressFormat format) {
 
 bool HasExtension(const std::string& name) {
     const std::string extension = fs::path(name).extension();
-    return extension.size() > 1 && extension.find(' ') == extension.npos &&
-           extension.find_first_not_of("0123456789", 1) != extension.npos;
+    if (extension.size() < 2 || extension.find(' ') != extension.npos || !IsAscii(extension)) return false;
+    // "7z" has a letter behind its number. "0-60" goes on with the version of a driver.
+    const size_t behindNumber = extension.find_first_not_of("0123456789", 1);
+    return behindNumber == 1 || (behindNumber != extension.npos && std::isalpha(extension[behindNumber]));
 }
 
 std::string FormatDateByPattern(std::string pattern, std::time_t time) {

@@ -124,10 +124,14 @@ TEST_F(CreationDialog, TypedExtensionChoosesTheFormat) {
     const struct {
         const char *typed, *made;
         CompressFormat format;
-    } cases[] = {
-        {"backup", "backup.zip", CompressFormat::Zip},       {"report 2.1", "report 2.1.zip", CompressFormat::Zip},
-        {"backup.TGZ", "backup.TGZ", CompressFormat::TarGz}, {"a.tar.zst", "a.tar.zst", CompressFormat::TarZst},
-        {"a.7z", "a.7z", CompressFormat::SevenZip},          {"book.epub", "book.epub", CompressFormat::Zip}};
+    } cases[] = {{"backup", "backup.zip", CompressFormat::Zip},
+                 {"report 2.1", "report 2.1.zip", CompressFormat::Zip},
+                 {"backup.TGZ", "backup.TGZ", CompressFormat::TarGz},
+                 {"a.tar.zst", "a.tar.zst", CompressFormat::TarZst},
+                 {"a.7z", "a.7z", CompressFormat::SevenZip},
+                 {"book.epub", "book.epub", CompressFormat::Zip},
+                 {"1.15会議", "1.15会議.zip", CompressFormat::Zip},
+                 {"cups 2.4-3+b1", "cups 2.4-3+b1.zip", CompressFormat::Zip}};
     for (const auto& c : cases) {
         open();
         type(CompressControl::Name, c.typed);

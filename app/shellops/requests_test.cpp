@@ -226,9 +226,11 @@ TEST_F(Requests, TheNameDialogAddsReplacesOrCancels) {
     EXPECT_EQ(entriesOf("out/typed.zip"), "notes.txt\nx.doc\n");
     EXPECT_EQ(pack("README.TXT", Button::No), exitDone);
     EXPECT_EQ(entriesOf("out/typed.zip"), "README.TXT\n");
-    for (const char* version : {"v1.5", "v1.6"}) EXPECT_EQ(pack("x.doc", Button::Yes, version), exitDone);
-    EXPECT_EQ(namesIn("out"), (Names{"typed.zip", "v1.5.zip", "v1.6.zip"}));
-    for (const char* version : {"out/v1.5.zip", "out/v1.6.zip"}) fs::remove(version);
+    const std::pair<const char*, const char*> versions[] = {
+        {"v1.5", "x.doc"}, {"v1.6", "notes.txt"}, {"1.15会議", "x.doc"}, {"1.22会議", "notes.txt"}};
+    for (const auto& [version, item] : versions) EXPECT_EQ(pack(item, Button::Yes, version), exitDone);
+    EXPECT_EQ(namesIn("out"), (Names{"1.15会議.zip", "1.22会議.zip", "typed.zip", "v1.5.zip", "v1.6.zip"}));
+    for (const auto& [version, item] : versions) fs::remove("out/" + std::string(version) + ".zip");
 
     WriteProfileInt({"ShellExt", "ArcnameMenu"}, static_cast<int>(NameMenu::NameAndDate));
     EXPECT_EQ(withWindows({"-c-", "/A:11", "out", "notes.txt", "pics"}, {{Button::Ok}, {Button::Cancel}}), exitFailed);
