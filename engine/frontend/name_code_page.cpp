@@ -201,6 +201,13 @@ int likeliestPage(const NameCoding& coding) {
     return coding.isPerhapsEucJp() ? eucJp : usualPage(coding);
 }
 
+// The pages of Western Europe explain any bytes, so who has chosen one in the options would never be asked about
+// Japanese names. But two Kana in a row are nothing that these languages write.
+bool isWestern(int page) {
+    constexpr int pages[] = {437, 850, 858, 860, 863, 865, 1252};
+    return std::ranges::find(pages, page) != std::end(pages);
+}
+
 // Whether an archive has other old names, and the usual page explains these. Then they are Japanese ones, to which
 // foreign files have been added.
 bool areUsualWithout(const std::set<std::string_view>& foreign, const EachName& each) {
@@ -377,6 +384,11 @@ NameCoding JudgeNames(const std::string& archive, EngineRun* run, const EachName
     const std::optional<int> known = ChosenNameCodePage(archive);
     NameCoding coding(known ? *known : OldCodePage());
     each([&](std::string_view name) { coding.look(name); });
+    if (!known && isWestern(coding.codePage())) {
+        NameCoding inJapanese(japanese);
+        each([&](std::string_view name) { inJapanese.look(name); });
+        if (inJapanese.isSurelyJapanese()) return inJapanese;
+    }
     if (!known && coding.isEucJp())
         coding.useCodePage(eucJp);
     else if (!known && !coding.unexplained().empty()) {

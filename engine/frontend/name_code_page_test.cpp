@@ -91,6 +91,19 @@ TEST_F(NameCodePage, EucJpThatIsChosenInTheOptionsIsTakenWhereItExplainsTheNames
     DeleteProfileValue({"Option", "OldCodePage"});
 }
 
+// Who works with old English archives in Japan has chosen their page, which explains any bytes.
+TEST_F(NameCodePage, JapaneseNamesAreReadThoughAWesternPageIsChosenInTheOptions) {
+    constexpr int japanese = 932;
+    for (const int western : {437, 850, 1252}) {
+        WriteProfileInt({"Option", "OldCodePage"}, western);
+        make(ArchiveTypeCode::Zip, "予定表.txt テスト.txt", japanese);
+        EXPECT_EQ(list(), "予定表.txt=0 テスト.txt=0") << western;
+        make(ArchiveTypeCode::Zip, "Noël.txt Château.txt", western);
+        EXPECT_EQ(list(), "Noël.txt=0 Château.txt=0") << western;
+    }
+    DeleteProfileValue({"Option", "OldCodePage"});
+}
+
 // Nearly every German name can be read as a Japanese one, and many others, as half of the short Chinese ones.
 TEST(NameCoding, DoubtsNamesThatAreHardlyJapanese) {
     constexpr int japanese = 932, macRoman = 10000;

@@ -114,6 +114,9 @@ int ConvertZipNames(EngineRun& run) {
     NewZip zip(run);
     if (!zip.open()) return ArcFailed;
     const std::vector<std::string> paths = pathsOf(zip);
+    // A page that leaves some of the names unread is a wrong one, and those that it seems to read would lose their
+    // letters for good.
+    const bool isWrongPage = zip.old().names().isGuessed() && !std::ranges::all_of(paths, IsValidUtf8);
     std::vector<Fate> fates(paths.size());
     std::unordered_set<std::string> taken;
     for (uint32_t index = 0; index < paths.size(); ++index) {
@@ -122,6 +125,7 @@ int ConvertZipNames(EngineRun& run) {
         taken.insert(path);
         const bool isMarked = IsAscii(path) || (entry.flags & ZipFlagUtf8);
         if (path == entry.rawName && isMarked) continue;
+        if (isWrongPage && IsValidUtf8(path) && !IsValidUtf8(entry.rawName)) continue;
         if (IsValidUtf8(path)) {
             fates[index].change.emplace().name = path;
             run.count(entry.isFolder(), 0);

@@ -221,6 +221,20 @@ TEST_F(ZipChange, ConvertsNames) {
     EXPECT_EQ(std::system(("LC_ALL=C.UTF-8 unzip -p '" + command.archive + "' 表.txt | grep -qx 1").c_str()), 0);
 }
 
+// Who answers the question for the page with the usual one, though it does not read all names, can still choose
+// another.
+TEST_F(ZipChange, ConvertsNoNamesThatAWrongPageSeemsToRead) {
+    constexpr int japanese = 932, western = 1252;
+    host.codePage = [](void*, const char*, size_t) { return japanese; };
+    const std::string spanish = EncodeText("Señor.txt", western), quoted = EncodeText("“a”.txt", western);
+    write({{spanish, "1"}, {quoted, "2"}});
+    EXPECT_EQ(run('U'), ArcSomeFailed);
+    EXPECT_EQ(seen(), spanish + "=1 " + quoted + "=2");
+    write({{EncodeText("まとめ.txt", japanese), "1"}, {quoted, "2"}});
+    EXPECT_EQ(run('U'), ArcSomeFailed);
+    EXPECT_EQ(seen(), "まとめ.txt=1 " + quoted + "=2") << "a foreign file among Japanese ones";
+}
+
 TEST_F(ZipChange, OthersReadNamesWhoseHeadersHadOnlyLongNumbers) {
     const std::string place = ByteWriter().u16(ZipField::Zip64).u16(8).u64(0).bytes;
     MadeEntry entry{"表.txt", "1", 0, ZipFlagUtf8, Zip64Version, 0, 0x58A66800, place};
