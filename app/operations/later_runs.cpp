@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "app/archiver/operation.h"
 #include "app/archiver/tab.h"
 #include "app/core/application.h"
 #include "app/core/look_up.h"
@@ -202,7 +203,9 @@ void goOnWith(CKAVORODoc& document, LeftCopies& left) {
 }  // namespace
 
 void LeaveUnasked(CKAVORODoc& document) {
-    if (document.operation()) return;
+    // When the display goes, the question about an edit may be open. Other work may be in the middle of a copy.
+    const ArcOperation* const operation = document.operation();
+    if (operation && operation->kind != OperationKind::WriteBack) return;
     for (const std::shared_ptr<TabData>& tab : document.tabs()) {
         // Nobody will open an archive in a work folder again. Edits from inside another one reach it only through that.
         if (HasNoOwnPlace(tab->path) || !InnerTabs(document, *tab).empty()) continue;

@@ -52,6 +52,7 @@
 #include "common/instances/instances.h"
 #include "common/look/look.h"
 #include "common/look/message_box.h"
+#include "common/look/qt_messages.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
 #include "common/settings/store.h"
@@ -326,12 +327,15 @@ int Program::runWindow(const StartWishes& wishes) {
             window.close();
         },
         Qt::QueuedConnection);
-    const int exitCode = QApplication::exec();
-    m_channel.reset();  // its requests are answered by the window
-    if (m_signalled && window.isVisible()) {
+    const auto leaveEdits = [&window] {
+        if (!window.isVisible()) return;
         LeaveUnasked(window.document());
         LeaveToLaterRun(window.document());
-    }
+    };
+    const AtLossOfDisplay leavesEdits(leaveEdits);
+    const int exitCode = QApplication::exec();
+    m_channel.reset();  // its requests are answered by the window
+    if (m_signalled) leaveEdits();
     if (m_untold && !m_signalled) m_untold();
     if (!m_signalled) sessionEnd.tellOfUpload();
     if (!m_signalled && !sessionEnd.isDecided()) tellSavedSince(window.document().closedCopies().savedSince());

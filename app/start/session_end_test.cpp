@@ -17,6 +17,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -30,6 +31,7 @@
 #include "app/views/entry_view.h"
 #include "common/base/places.h"
 #include "common/look/message_box.h"
+#include "common/look/qt_messages.h"
 #include "common/settings/profile.h"
 #include "common/testing/own_session_bus.h"
 
@@ -101,6 +103,15 @@ protected:
     }
     static std::string open(CMainFrame& window, uint32_t entry) {
         return TakeOutForOpening(window.document(), &window, {entry}).at(0);
+    }
+    static void expectOffered(const fs::path& archive, const std::string& text) {
+        CKAVORODoc next{AskBeforeRelease};
+        ASSERT_TRUE(next.openArchive(archive));
+        FetchClosedCopies(next, archive, [] {});
+        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
+        EXPECT_EQ(user.said.size(), 1u);
+        EXPECT_EQ(std::system(("unzip -p '" + archive.string() + "' | grep -qx '" + text + "'").c_str()), 0);
     }
 };
 
@@ -208,13 +219,31 @@ TEST_F(SessionEnds, WhatIsSavedAfterTheUserHasDecidedIsOfferedWhenTheArchiveIsOp
             WriteBackOpenedItems(window.document(), window.document().current());
         };
         EXPECT_EQ(show(archive, leave), one.isSignalled ? 1 : 0);
-        CKAVORODoc next{AskBeforeRelease};
-        ASSERT_TRUE(next.openArchive(archive));
-        FetchClosedCopies(next, archive, [] {});
-        const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
-        EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
-        EXPECT_EQ(user.said.size(), 1u);
-        EXPECT_EQ(std::system(("unzip -p '" + archive.string() + "' | grep -qx '" + one.text + "'").c_str()), 0);
+        expectOffered(archive, one.text);
+    }
+}
+
+// Plasma 5 and GNOME tell no program of a logout under Wayland: its display is gone, and Qt ends it.
+TEST_F(SessionEnds, WhatIsSavedBeforeTheDisplayGoesIsOfferedWhenTheArchiveIsOpenedAgain) {
+    FilterQtMessages();
+    const fs::path archive = fs::absolute("sample.zip");
+    for (const std::string text : {"saved last", "asked about"}) {
+        SCOPED_TRACE(text);
+        std::optional<ScriptedUser> user;  // closes a message for which Qt leaves no time
+        const auto loseDisplay = [&] {
+            qWarning("The Wayland connection broke. Did the Wayland compositor die?");
+            user.emplace();
+            QCoreApplication::exit(1);
+        };
+        const auto leave = [&](CMainFrame& window, uint32_t entry) {
+            std::ofstream(open(window, entry)) << text;
+            if (text == "saved last") return loseDisplay();
+            WhenDialogOpens([&](QWidget*) { loseDisplay(); });
+            WriteBackOpenedItems(window.document(), window.document().current());
+        };
+        EXPECT_EQ(show(archive, leave), 1);
+        user.reset();
+        expectOffered(archive, text);
     }
 }
 

@@ -1,13 +1,36 @@
 #include "common/look/qt_messages.h"
 
+#include <QCoreApplication>
 #include <QString>
-#include <QtGlobal>
+#include <QThread>
+#include <chrono>
 #include <cstdlib>
 #include <iostream>
+#include <thread>
+#include <utility>
 
 namespace {
 
 QtMessageHandler printMessage;
+std::function<void()> atLossOfDisplay;  // belongs to the main thread
+
+void actOnLoss() {
+    if (const std::function<void()> act = std::exchange(atLossOfDisplay, {})) act();
+}
+
+// Under Wayland a thread that Qt has for drawing may be the first to notice, and would end the program.
+void tellLossOfDisplay() {
+    QCoreApplication* const application = QCoreApplication::instance();
+    if (!application) return;
+    if (QThread::currentThread() == application->thread()) return actOnLoss();
+    const auto endByItself = [] {
+        actOnLoss();
+        std::_Exit(1);
+    };
+    QMetaObject::invokeMethod(application, endByItself, Qt::QueuedConnection);
+    constexpr std::chrono::seconds longestWork(2);
+    std::this_thread::sleep_for(longestWork);
+}
 
 void tellMessage(QtMsgType type, const QMessageLogContext& context, const QString& text) {
     // A display that is named but gone, as in a terminal that outlived its session.
@@ -18,6 +41,7 @@ void tellMessage(QtMsgType type, const QMessageLogContext& context, const QStrin
     }
     // Some sessions have no runtime folder, like those of sudo. Qt goes on without one.
     if (!text.startsWith("QStandardPaths: XDG_RUNTIME_DIR not set")) printMessage(type, context, text);
+    if (text.startsWith("The Wayland connection ") || text.startsWith("The X11 connection broke")) tellLossOfDisplay();
 }
 
 }  // namespace
@@ -25,4 +49,12 @@ void tellMessage(QtMsgType type, const QMessageLogContext& context, const QStrin
 void FilterQtMessages() {
     const QtMessageHandler before = qInstallMessageHandler(tellMessage);
     if (before != tellMessage) printMessage = before;
+}
+
+AtLossOfDisplay::AtLossOfDisplay(std::function<void()> act) {
+    atLossOfDisplay = std::move(act);
+}
+
+AtLossOfDisplay::~AtLossOfDisplay() {
+    atLossOfDisplay = {};
 }
