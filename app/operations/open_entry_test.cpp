@@ -175,6 +175,43 @@ TEST_F(Opening, AFileIsOpenedAsOthersHaveReplacedItUnlessItWasEdited) {
     EXPECT_TRUE(OpenedCopies(document, {find("docs/a.txt")}).empty());
 }
 
+// A script finds its data beside itself.
+TEST_F(Opening, WhatIsOpenedTogetherLiesTogetherInThePresentState) {
+    const std::string data = "docs/sub/b \"1\".txt";
+    const auto openBoth = [&] { return OpenedCopies(document, {find("docs/a.txt"), find(data.c_str())}); };
+    const auto besideOf = [&](const std::string& script) { return LaidFolder::around(script).path / data; };
+    const auto replaceData = [&](const std::string& text) {
+        std::ofstream(folder / "in" / data) << text;
+        ASSERT_EQ(std::system(("cd '" + (folder / "in").string() + "' && zip -qr ../a.zip docs").c_str()), 0);
+        ASSERT_TRUE(document.refresh(document.current()));
+    };
+    const std::string script = OpenedCopies(document, {find("docs/a.txt")}).at(0);
+    EXPECT_EQ(openBoth(), (std::vector<std::string>{script, besideOf(script)})) << "an editor may show the script";
+    EXPECT_EQ(contents(besideOf(script)), "deep");
+
+    replaceData("newer");
+    OpenedCopies(document, {find(data.c_str())});
+    const std::string next = openBoth().at(0);
+    EXPECT_EQ(openBoth(), (std::vector<std::string>{next, besideOf(next)}));
+    EXPECT_EQ(contents(besideOf(next)), "newer");
+    EXPECT_EQ(contents(besideOf(script)), "deep") << "a program may still show it";
+    EXPECT_TRUE(WorkIn(document.current().workFolder).empty());
+
+    std::ofstream(next) << "edited";
+    replaceData("newest");
+    EXPECT_EQ(openBoth().at(0), next) << "that is the user's work";
+}
+
+// Its program may still save what it has read from a copy that is gone.
+TEST_F(Opening, ANewCopyDoesNotTakeThePlaceOfOneThatIsGone) {
+    const std::vector<std::string> both = OpenedCopies(document, {find("docs/a.txt"), find("run.sh")});
+    fs::remove(both.at(1));
+    const std::vector<std::string> next = OpenedCopies(document, {find("docs/a.txt"), find("run.sh")});
+    EXPECT_EQ(next.at(0), both.at(0));
+    EXPECT_NE(next.at(1), both.at(1));
+    EXPECT_EQ(EditedItems(document.current().openedItems).size(), 0u);
+}
+
 TEST_F(Opening, WhatAnotherProgramSavesAfterTheEndIsFoundAtTheNextStart) {
     const std::string lent = TakeOutForOpening(document, nullptr, {find("docs/a.txt")}, OpenFor::Showing).at(0);
     const std::string own = OpenedCopies(document, {find("docs/sub/b \"1\".txt")}).at(0);

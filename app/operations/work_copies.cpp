@@ -18,6 +18,7 @@
 #include "app/document/running.h"
 #include "app/operations/batch.h"
 #include "app/operations/journals.h"
+#include "app/operations/neighbour_copies.h"
 #include "app/operations/note_copies.h"
 #include "app/operations/run_guard.h"
 #include "app/operations/site_copies.h"
@@ -307,6 +308,7 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t
     std::vector<uint32_t> missing, wanted = entries;
     std::ranges::copy(otherVolumes(*document.current().entries, entries), std::back_inserter(wanted));
     std::vector<std::string> copies = knownCopies(document, document.current(), wanted);
+    LeaveOldNeighbours(document, wanted, copies);
     const bool mayBeOutdated = document.current().isSite() && !document.operation();
     if (!mayBeOutdated && std::ranges::count(copies, "") == 0) {  // an open copy can be shown during other work
         copies.resize(entries.size());
@@ -326,6 +328,8 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t
     uint64_t size = 0;
     for (const uint32_t entry : missing) size += std::max<int64_t>((*tab.entries)[entry].size, 0);
     MakeRoomForCopies(document, copies, size);
+    const auto known = std::ranges::find_if_not(copies, &std::string::empty);
+    const std::string neighbour = known == copies.end() ? std::string() : *known;
     copies.resize(entries.size());
     std::map<uint32_t, std::string> places;
     for (const std::vector<uint32_t>& part : withoutNamesakes(*tab.entries, WithJournals(tab, missing))) {
@@ -335,8 +339,9 @@ std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t
         std::error_code ignored;
         if (WasCancelled(running) || fs::is_empty(folder, ignored)) RemoveFolderTree(folder, ignored);
         if (WasCancelled(running)) return {};
-        const std::vector<PlacedCopy> copies = placedAsInArchive(*tab.entries, part, folder);
+        std::vector<PlacedCopy> copies = placedAsInArchive(*tab.entries, part, folder);
         if (!IsThere(folder) || !NoteCopies(tab, folder, copies, OpenedItem::Opened, running)) continue;
+        if (!neighbour.empty()) JoinNeighbour(tab, neighbour, folder, copies);
         for (const PlacedCopy& copy : copies) places[copy.entry] = copy.file;
     }
     for (size_t i = 0; i < entries.size(); ++i) {

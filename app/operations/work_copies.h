@@ -36,9 +36,10 @@ std::vector<std::string> PlacesInTemp(const TabData& tab, const std::vector<uint
 
 // The copies of files and folders for the program that is to open them, in the order of `entries`. They stay until the
 // archive is closed, their files are noted in the tab's openedItems, and a file's copy is given again when the entry is
-// opened once more, unless others have changed the file since, or the entry was renamed and nobody is at work with the
-// copy; what others have removed is left out. A volume gets the others of its set beside it. The path of what cannot be
-// taken out is empty, and the user has been told; after a cancel there are none at all.
+// opened once more, unless others have changed the file since, or one beside it that is opened with it, or the entry
+// was renamed and nobody is at work with the copy; what others have removed is left out. New copies join the one that
+// another of the entries has already. A volume gets the others of its set beside it. The path of what cannot be taken
+// out is empty, and the user has been told; after a cancel there are none at all.
 std::vector<std::string> OpenedCopies(CKAVORODoc& document, std::vector<uint32_t> entries);
 
 // The next OpenedCopies() are new ones, but for edited files and for archives that a tab shows, which would get a

@@ -247,6 +247,10 @@ bool LaidFolder::isNoted() const {
     return !path.empty() && IsThere(record());
 }
 
+LaidFolder::States LaidFolder::laid() const {
+    return statesIn(ReadWhatIsThere(record()), path);
+}
+
 void LaidFolder::settle(const std::string& file, const LaidState& state) const {
     const Descriptor opened(path.empty() ? -1 : open(record().c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
     std::error_code ignored;  // then it is offered or rescued once more

@@ -59,6 +59,7 @@ public:
     // Without a record somebody else has made the folder: all that lies there is his work.
     void noteForeign() const;
     bool isNoted() const;
+    States laid() const;  // all that was ever noted there, in the last state of each
 
     // That state of the file is no work any more: it has found its place, or the user gave it up. An empty one makes
     // work of whatever lies there.
