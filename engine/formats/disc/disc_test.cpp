@@ -598,6 +598,38 @@ TEST_F(Disc, SessionsFromBeforeARewritableDiscWasWrittenAnewDoNotCount) {
     EXPECT_NE(list().find("now=1"), std::string::npos) << "it has none of the older files, but a gap in front of it";
 }
 
+// A program that copies a scratched disc may mark what it could not read, as the gap between two sessions.
+TEST_F(Disc, ASessionWithTheDateOfAWrongClockCountsAlsoWhenItReplacesFiles) {
+    const Session first = makeFirst("-J -R");
+    put("empty", "replaced");
+    put("docs/deep/numbers.txt", "replaced");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    const std::string wanted = list();
+    std::string image = read(archive);
+    image.replace(16 * SectorSize + 813, 4, "2100");
+    image.replace(first.bytes.size() - 6'000 * SectorSize, SectorSize, SectorSize, 'x');
+    write(image);
+    EXPECT_EQ(list(), wanted);
+    EXPECT_NE(wanted.find("numbers.txt=8"), std::string::npos) << wanted;
+}
+
+TEST_F(Disc, ASessionBehindALargeOneIsFound) {
+    const Session first = makeFirst("-J -R");
+    put("large", std::string(20'000'000, '7'));
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    const uint64_t next = (fs::file_size(archive) / SectorSize + 6'900) | 1;  // on a CD it may be any sector
+    fs::resize_file(archive, next * SectorSize);
+    const std::string before = read(archive);
+    fs::copy_file(archive, first.copy, fs::copy_options::overwrite_existing);
+    fs::remove(source / "large");
+    put("last", "1");
+    make("-J -R -C " + std::to_string(first.bytes.size() / SectorSize) + "," + std::to_string(next) + " -M '" +
+         first.copy.string() + "'");
+    write(before + read(archive));
+    EXPECT_NE(list().find("last=1"), std::string::npos) << list();
+    EXPECT_NE(list().find("large=20000000"), std::string::npos) << list();
+}
+
 TEST_F(Disc, ALaterSessionWhoseFirstDescriptorWasLostIsDamagedButThere) {
     const Session first = makeFirst("-J -R");
     put("later", "1");
