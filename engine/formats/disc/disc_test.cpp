@@ -47,11 +47,14 @@ protected:
     };
     Session makeFirst(const std::string& options) {
         make(options);
-        const uint64_t next = fs::file_size(archive) / SectorSize + 7'000;
+        return addGap(options, 0);
+    }
+    Session addGap(const std::string& options, uint64_t lastSession) const {
+        const uint64_t next = (fs::file_size(archive) / SectorSize + 7'000) | 1;  // on a CD it may be any sector
         fs::resize_file(archive, next * SectorSize);
         const fs::path copy = folder / "older.iso";
-        fs::copy_file(archive, copy);
-        return {read(archive), options + " -C 0," + std::to_string(next), copy};
+        fs::copy_file(archive, copy, fs::copy_options::overwrite_existing);
+        return {read(archive), options + " -C " + std::to_string(lastSession) + "," + std::to_string(next), copy};
     }
     void makeNext(const Session& first, const std::string& options) {
         make(first.options + options);
@@ -617,15 +620,10 @@ TEST_F(Disc, ASessionBehindALargeOneIsFound) {
     const Session first = makeFirst("-J -R");
     put("large", std::string(20'000'000, '7'));
     makeNext(first, " -M '" + first.copy.string() + "'");
-    const uint64_t next = (fs::file_size(archive) / SectorSize + 6'900) | 1;  // on a CD it may be any sector
-    fs::resize_file(archive, next * SectorSize);
-    const std::string before = read(archive);
-    fs::copy_file(archive, first.copy, fs::copy_options::overwrite_existing);
+    const Session second = addGap("-J -R", first.bytes.size() / SectorSize);
     fs::remove(source / "large");
     put("last", "1");
-    make("-J -R -C " + std::to_string(first.bytes.size() / SectorSize) + "," + std::to_string(next) + " -M '" +
-         first.copy.string() + "'");
-    write(before + read(archive));
+    makeNext(second, " -M '" + second.copy.string() + "'");
     EXPECT_NE(list().find("last=1"), std::string::npos) << list();
     EXPECT_NE(list().find("large=20000000"), std::string::npos) << list();
 }
@@ -659,6 +657,16 @@ TEST_F(Disc, ALaterSessionOpensWithoutTheOlderOnes) {
     EXPECT_EQ(run('x'), ArcSomeFailed);
     EXPECT_NE(failures().find("numbers.txt"), std::string::npos) << "its contents are in the older session";
     EXPECT_EQ(read(out / "later"), "1");
+
+    fs::remove_all(source / "docs");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    const Session second = addGap("-J -R", first.bytes.size() / SectorSize);
+    put("last", "2");
+    makeNext(second, " -M '" + second.copy.string() + "'");
+    write(read(archive).substr(first.bytes.size()));
+    fs::remove_all(out);
+    run('x');
+    EXPECT_EQ(read(out / "last"), "2") << "of the one behind that";
 }
 
 TEST_F(Disc, TheFirstSessionComesOutWhereTheFoldersOfTheLastOneAreLost) {

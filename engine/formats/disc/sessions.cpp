@@ -104,15 +104,27 @@ bool hasFolder(const DiscFile& file, uint64_t sector, uint64_t place) {
 
 }  // namespace
 
+uint64_t FindFirstSector(const DiscFile& file) {
+    constexpr uint64_t behindDescriptors = 18, farthest = 4096;
+    const std::optional<Session> session = sessionAt(file, 0);
+    if (!session) return 0;
+    const uint64_t top = session->top.at / SectorSize;
+    if (hasFolder(file, top, top)) return 0;
+    for (uint64_t sector = behindDescriptors; sector < std::min(top, farthest); ++sector) {
+        if (hasFolder(file, sector, top)) return top - sector;
+    }
+    return 0;
+}
+
 // The sessions stand one behind another, with a gap that depends on the kind of disc. On a CD the next one may begin
 // with any sector. With UDF the first descriptors may speak of a small part of the session, and the search through the
 // rest would take long.
 uint64_t FindLastSession(const DiscFile& file) {
     constexpr uint64_t step = 16, widestGapOfCd = 12'000, widestGap = 1 << 16;
     const uint64_t udfEnd = IsUdf(file) ? UdfEnd(file) : 1;
-    if (udfEnd == 0) return 0;
-    const std::optional<Session> first = sessionAt(file, 0);
-    if (!first) return 0;
+    if (udfEnd == 0) return file.session();
+    const std::optional<Session> first = sessionAt(file, file.session());
+    if (!first) return file.session();
     Session last = *first;
     uint64_t end = std::max(last.end, udfEnd);
     for (uint64_t at = end; at <= end + widestGap && at < file.size() / SectorSize;) {
@@ -125,16 +137,4 @@ uint64_t FindLastSession(const DiscFile& file) {
         }
     }
     return last.begin;
-}
-
-uint64_t FindFirstSector(const DiscFile& file) {
-    constexpr uint64_t behindDescriptors = 18, farthest = 4096;
-    const std::optional<Session> session = sessionAt(file, 0);
-    if (!session) return 0;
-    const uint64_t top = session->top.at / SectorSize;
-    if (hasFolder(file, top, top)) return 0;
-    for (uint64_t sector = behindDescriptors; sector < std::min(top, farthest); ++sector) {
-        if (hasFolder(file, sector, top)) return top - sector;
-    }
-    return 0;
 }
