@@ -33,12 +33,13 @@ bool DiscFile::open(const std::string& path, std::error_code& reason, std::optio
     m_begin = std::min(begin, length.value_or(0));
     m_total = length.value_or(0) - m_begin;
     if (!session) session = lastSessionInDrive(m_file.get());
-    m_session = session ? *session : FindLastSession(*this);
-    if (!session && m_session == 0) {
-        m_session = FindFirstSector(*this);
-        m_first = m_session * SectorSize;
-        m_begin -= m_first;
-        m_total += m_first;
+    if (session) {
+        m_session = *session;
+    } else {
+        m_session = m_firstSession = FindFirstSector(*this);
+        m_begin -= m_firstSession * SectorSize;
+        m_total += m_firstSession * SectorSize;
+        m_session = FindLastSession(*this);
     }
     return length.has_value();
 }

@@ -22,17 +22,20 @@ public:
     // One of the descriptors at the beginning of the session. One that was lost is all zeros, as in copies of scratched
     // discs. False behind the last that may be there.
     bool readDescriptor(uint64_t number, std::string& sector) const;
-    bool holds(uint64_t at, uint64_t length) const { return at >= m_first && at <= m_total && length <= m_total - at; }
-    uint64_t size() const { return m_total; }  // with what the copy of a single later session lacks in front
+    bool holds(uint64_t at, uint64_t length) const {
+        return at >= m_firstSession * SectorSize && at <= m_total && length <= m_total - at;
+    }
+    uint64_t size() const { return m_total; }  // with what a copy that begins with a later session lacks in front
     int descriptor() const { return m_file.get(); }
     // What to add to a place to get that in the file. For such a copy it is below zero, and so very large.
     uint64_t begin() const { return m_begin; }
     // A disc can be written to again. Each such session describes all files anew, also those that stay where they are.
     // This is the sector where the one that is read begins.
     uint64_t session() const { return m_session; }
-    bool goToFirstSession() { return m_first == 0 && std::exchange(m_session, 0) > 0; }  // false when it is there
+    // Of those that the copy has. False when it is there.
+    bool goToFirstSession() { return std::exchange(m_session, m_firstSession) != m_firstSession; }
 
 private:
     Descriptor m_file;
-    uint64_t m_begin = 0, m_first = 0, m_total = 0, m_session = 0;
+    uint64_t m_begin = 0, m_total = 0, m_firstSession = 0, m_session = 0;
 };

@@ -47,11 +47,14 @@ protected:
     };
     Session makeFirst(const std::string& options) {
         make(options);
-        const uint64_t next = fs::file_size(archive) / SectorSize + 7'000;
+        return addGap(options, 0);
+    }
+    Session addGap(const std::string& options, uint64_t lastSession) const {
+        const uint64_t next = (fs::file_size(archive) / SectorSize + 7'000) | 1;  // on a CD it may be any sector
         fs::resize_file(archive, next * SectorSize);
         const fs::path copy = folder / "older.iso";
-        fs::copy_file(archive, copy);
-        return {read(archive), options + " -C 0," + std::to_string(next), copy};
+        fs::copy_file(archive, copy, fs::copy_options::overwrite_existing);
+        return {read(archive), options + " -C " + std::to_string(lastSession) + "," + std::to_string(next), copy};
     }
     void makeNext(const Session& first, const std::string& options) {
         make(first.options + options);
@@ -598,6 +601,33 @@ TEST_F(Disc, SessionsFromBeforeARewritableDiscWasWrittenAnewDoNotCount) {
     EXPECT_NE(list().find("now=1"), std::string::npos) << "it has none of the older files, but a gap in front of it";
 }
 
+// A program that copies a scratched disc may mark what it could not read, as the gap between two sessions.
+TEST_F(Disc, ASessionWithTheDateOfAWrongClockCountsAlsoWhenItReplacesFiles) {
+    const Session first = makeFirst("-J -R");
+    put("empty", "replaced");
+    put("docs/deep/numbers.txt", "replaced");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    const std::string wanted = list();
+    std::string image = read(archive);
+    image.replace(16 * SectorSize + 813, 4, "2100");
+    image.replace(first.bytes.size() - 6'000 * SectorSize, SectorSize, SectorSize, 'x');
+    write(image);
+    EXPECT_EQ(list(), wanted);
+    EXPECT_NE(wanted.find("numbers.txt=8"), std::string::npos) << wanted;
+}
+
+TEST_F(Disc, ASessionBehindALargeOneIsFound) {
+    const Session first = makeFirst("-J -R");
+    put("large", std::string(20'000'000, '7'));
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    const Session second = addGap("-J -R", first.bytes.size() / SectorSize);
+    fs::remove(source / "large");
+    put("last", "1");
+    makeNext(second, " -M '" + second.copy.string() + "'");
+    EXPECT_NE(list().find("last=1"), std::string::npos) << list();
+    EXPECT_NE(list().find("large=20000000"), std::string::npos) << list();
+}
+
 TEST_F(Disc, ALaterSessionWhoseFirstDescriptorWasLostIsDamagedButThere) {
     const Session first = makeFirst("-J -R");
     put("later", "1");
@@ -627,6 +657,16 @@ TEST_F(Disc, ALaterSessionOpensWithoutTheOlderOnes) {
     EXPECT_EQ(run('x'), ArcSomeFailed);
     EXPECT_NE(failures().find("numbers.txt"), std::string::npos) << "its contents are in the older session";
     EXPECT_EQ(read(out / "later"), "1");
+
+    fs::remove_all(source / "docs");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    const Session second = addGap("-J -R", first.bytes.size() / SectorSize);
+    put("last", "2");
+    makeNext(second, " -M '" + second.copy.string() + "'");
+    write(read(archive).substr(first.bytes.size()));
+    fs::remove_all(out);
+    run('x');
+    EXPECT_EQ(read(out / "last"), "2") << "of the one behind that";
 }
 
 TEST_F(Disc, TheFirstSessionComesOutWhereTheFoldersOfTheLastOneAreLost) {

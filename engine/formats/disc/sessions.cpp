@@ -23,6 +23,32 @@ struct Session {
     std::string written;  // year to hundredths of a second in 16 digits; empty when nothing tells it
 };
 
+using Files = std::set<std::pair<uint64_t, uint64_t>>;  // place and length, in the order of their places
+
+DiscTree foldersOf(const DiscFile& file, const Session& session) {
+    DiscTree tree(file.size());
+    ReadIsoFolders(file, session.top, session.isJoliet, tree);
+    return tree;
+}
+
+// Those that begin in front of this place.
+Files filesIn(const DiscTree& tree, uint64_t front = UINT64_MAX) {
+    Files files;
+    for (const DiscExtent& extent : tree.extents) {
+        if (extent.length > 0 && extent.at < front) files.emplace(extent.at, extent.length);
+    }
+    return files;
+}
+
+// Most writers count the length of a session from where it begins. With some it is the place where it ends; no file
+// goes on behind that.
+uint64_t endOf(const DiscFile& file, const Session& session, uint64_t length) {
+    if (session.begin == 0 || length <= session.begin) return session.begin + length;
+    const Files files = filesIn(foldersOf(file, session));
+    const bool goesOn = !files.empty() && files.rbegin()->first + files.rbegin()->second > length * SectorSize;
+    return goesOn ? session.begin + length : length;
+}
+
 // What the descriptors say that stand where a session from this sector on has them. The places in them count from the
 // disc's beginning; those of another image that only stands there do not.
 std::optional<Session> sessionAt(const DiscFile& file, uint64_t begin) {
@@ -37,37 +63,32 @@ std::optional<Session> sessionAt(const DiscFile& file, uint64_t begin) {
     if (!volume.has(0, isLost ? "\2CD001" : "\1CD001") || volume.u32(topFolderAt) < begin) return std::nullopt;
 
     Session session{.begin = begin, .isJoliet = isLost};
-    const uint64_t length = volume.u32(lengthAt);  // for some writers this is where it ends
-    session.end = std::max(length > begin ? length : begin + length, begin + 1);
     session.top = {uint64_t{volume.u32(topFolderAt)} * SectorSize, volume.u32(topLengthAt)};
+    session.end = std::max(endOf(file, session, volume.u32(lengthAt)), begin + 1);
     const std::string_view written = volume.part(writtenAt, digits);
     if (written.find_first_not_of("0123456789") == written.npos && written.find_first_not_of('0') != written.npos)
         session.written = written;
     return session;
 }
 
-std::set<std::pair<uint64_t, uint64_t>> filesOf(const DiscFile& file, const Session& session) {
-    DiscTree tree(file.size());
-    ReadIsoFolders(file, session.top, session.isJoliet, tree);
-    std::set<std::pair<uint64_t, uint64_t>> places;
-    for (const DiscExtent& extent : tree.extents) {
-        if (extent.length > 0) places.emplace(extent.at, extent.length);
-    }
-    return places;
-}
-
+// A few zeros tell nothing: writers put them behind the files of each session, and some begin with every 16th sector.
 bool isGap(const DiscFile& file, uint64_t sector, uint64_t end) {
+    constexpr uint64_t behindFiles = 150, step = 16;
+    if (end - sector < behindFiles + step) return false;
     std::string bytes;
     while (sector < end && (!file.read(sector * SectorSize, SectorSize, bytes) || isEmpty(bytes))) ++sector;
     return sector == end;
 }
 
-// A rewritable disc keeps what stood behind its present contents, with the sessions of that time. These are older, lack
-// the present files and stand behind older ones. A session that a computer with a wrong clock has written mostly has
-// the files of those before, and always a gap in front of it.
+// A rewritable disc keeps what stood behind its present contents, with the sessions of that time. These are older, and
+// describe other files where the present ones are now. A session that a computer with a wrong clock has written
+// describes none there but those of the session before, even when it replaces or lacks some, and mostly has a gap in
+// front of it.
 bool isLeftOver(const DiscFile& file, const Session& later, const Session& present, uint64_t end) {
     if (later.written.empty() || later.written >= present.written || isGap(file, end, later.begin)) return false;
-    return !std::ranges::includes(filesOf(file, later), filesOf(file, present));
+    const DiscTree now = foldersOf(file, present);
+    const Files older = filesIn(foldersOf(file, later), end * SectorSize);
+    return !now.damaged && !std::ranges::includes(filesIn(now), older);
 }
 
 // Whether a folder begins here whose own record gives its place as this one. A table of all folders gives it, too.
@@ -83,15 +104,27 @@ bool hasFolder(const DiscFile& file, uint64_t sector, uint64_t place) {
 
 }  // namespace
 
+uint64_t FindFirstSector(const DiscFile& file) {
+    constexpr uint64_t behindDescriptors = 18, farthest = 4096;
+    const std::optional<Session> session = sessionAt(file, 0);
+    if (!session) return 0;
+    const uint64_t top = session->top.at / SectorSize;
+    if (hasFolder(file, top, top)) return 0;
+    for (uint64_t sector = behindDescriptors; sector < std::min(top, farthest); ++sector) {
+        if (hasFolder(file, sector, top)) return top - sector;
+    }
+    return 0;
+}
+
 // The sessions stand one behind another, with a gap that depends on the kind of disc. On a CD the next one may begin
 // with any sector. With UDF the first descriptors may speak of a small part of the session, and the search through the
 // rest would take long.
 uint64_t FindLastSession(const DiscFile& file) {
     constexpr uint64_t step = 16, widestGapOfCd = 12'000, widestGap = 1 << 16;
     const uint64_t udfEnd = IsUdf(file) ? UdfEnd(file) : 1;
-    if (udfEnd == 0) return 0;
-    const std::optional<Session> first = sessionAt(file, 0);
-    if (!first) return 0;
+    if (udfEnd == 0) return file.session();
+    const std::optional<Session> first = sessionAt(file, file.session());
+    if (!first) return file.session();
     Session last = *first;
     uint64_t end = std::max(last.end, udfEnd);
     for (uint64_t at = end; at <= end + widestGap && at < file.size() / SectorSize;) {
@@ -104,16 +137,4 @@ uint64_t FindLastSession(const DiscFile& file) {
         }
     }
     return last.begin;
-}
-
-uint64_t FindFirstSector(const DiscFile& file) {
-    constexpr uint64_t behindDescriptors = 18, farthest = 4096;
-    const std::optional<Session> session = sessionAt(file, 0);
-    if (!session) return 0;
-    const uint64_t top = session->top.at / SectorSize;
-    if (hasFolder(file, top, top)) return 0;
-    for (uint64_t sector = behindDescriptors; sector < std::min(top, farthest); ++sector) {
-        if (hasFolder(file, sector, top)) return top - sector;
-    }
-    return 0;
 }
