@@ -98,13 +98,8 @@ public:
         return m_control.ask("NOOP", reply);
     }
 
-    bool hasOwnLineEnds() override {
-        FtpReply reply;
-        if (!m_hasOwnLineEnds)
-            m_hasOwnLineEnds =
-                !m_control.ask("SYST", reply) && reply.isDone() && reply.line.find("UNIX") == reply.line.npos;
-        return *m_hasOwnLineEnds;
-    }
+    bool hasOwnLineEnds() override { return !system().empty() && system().find("UNIX") == std::string::npos; }
+    bool isWindows() override { return system().find("Windows") != std::string::npos; }
 
     // The folder is entered and not named in the command, where servers would take "*" and "-" for more than letters.
     SiteError list(const std::string& folder, std::vector<RemoteItem>& items, std::string& text) override {
@@ -272,6 +267,13 @@ private:
         if (SiteError error = m_control.ask("PASS " + login.password, reply)) return error;
         if (reply.isDone()) return {};
         return reply.as(reply.wantsMore() ? SiteError::LoginFailed : SiteError::WrongPassword);
+    }
+
+    // What the server calls its system; empty where it does not tell.
+    const std::string& system() {
+        FtpReply reply;
+        if (!m_system) m_system = !m_control.ask("SYST", reply) && reply.isDone() ? reply.line : "";
+        return *m_system;
     }
 
     SiteError readSize(const std::string& path, RemoteItem& item) {
@@ -482,7 +484,8 @@ private:
     std::string m_home;
     bool m_extended = false;  // EPSV in place of PASV
     // Learnt as they are needed.
-    std::optional<bool> m_asText, m_hasOwnLineEnds, m_listsHidden, m_listsItself, m_endsListings, m_tellsTimes;
+    std::optional<std::string> m_system;
+    std::optional<bool> m_asText, m_listsHidden, m_listsItself, m_endsListings, m_tellsTimes;
     std::vector<char> m_piece = std::vector<char>(pieceSize);
 };
 

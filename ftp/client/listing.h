@@ -23,6 +23,7 @@ struct RemoteItem {
     bool tellsDayAlone = false;  // the time is the midnight before
 
     uint32_t mode() const;  // with the type bits; 0 when the server tells none
+    bool isInDosStyle() const { return permissions.ends_with("--W"); }
 };
 
 // Listings give the server's local time, and for recent entries no year. Of older ones they tell the day alone, which

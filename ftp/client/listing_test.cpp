@@ -176,6 +176,17 @@ TEST(SiteNames, OfAnOldFolderDecideOnlyThereOnceTheSiteHasUtf8) {
     EXPECT_EQ(coder.write("番組表"), "番組表");
 }
 
+// Read in Shift_JIS, "あ.txt" and "い.txt" in UTF-8 are one name.
+TEST(SiteNames, AreNewToWindowsInItsOldPage) {
+    NameCoder coder;
+    EXPECT_EQ(coder.write("い"), "い");
+    coder.read(ParseListing("01-31-24  03:04PM       <DIR>          photos\r\n", midJune2024));
+    EXPECT_EQ(coder.write("い"), EncodeText("い", TextCoding::Old));
+    namesOf(coder, {"上映作品"});
+    namesOf(coder, {"index.html"});
+    EXPECT_EQ(coder.write("い"), "い");
+}
+
 // The bytes of "Üb" are a half-width katakana and a kanji in Shift_JIS.
 TEST(SiteNames, ThatAreWrittenInUtf8ReadTheSameBesideShiftJis) {
     const std::string old = EncodeText("表", TextCoding::Old);

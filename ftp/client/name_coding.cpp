@@ -115,6 +115,7 @@ std::vector<SiteEntry> NameCoder::read(std::vector<RemoteItem> items) {
     std::vector<SiteEntry> entries;
     entries.reserve(items.size());
     for (RemoteItem& item : items) {
+        isWindows |= item.isInDosStyle();
         if (!taken.insert(item.name).second) continue;
         const TextCoding detected = detect(item.name);
         if (!isDoubtful(item.name, detected)) {
@@ -154,9 +155,8 @@ std::string NameCoder::readPath(std::string_view bytes) const {
 }
 
 TextCoding NameCoder::codingOfNewNames() const {
-    return written != TextCoding::Guess  ? written
-           : listed != TextCoding::Guess ? listed
-                                         : usual().value_or(TextCoding::Utf8);
+    const TextCoding unknown = isWindows && !m_hasUtf8 ? TextCoding::Old : TextCoding::Utf8;
+    return written != TextCoding::Guess ? written : listed != TextCoding::Guess ? listed : usual().value_or(unknown);
 }
 
 std::optional<std::string> NameCoder::write(const std::string& name) const {

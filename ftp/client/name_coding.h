@@ -27,6 +27,8 @@ class NameCoder {
 public:
     TextCoding listed = TextCoding::Guess;   // of the names that the server has
     TextCoding written = TextCoding::Guess;  // of new names; Guess: as the names that the site has, else UTF-8
+    // Whose server reads all names in its old page. Several in UTF-8 can become one there, so that is the guess then.
+    bool isWindows = false;
 
     // Before the folder's names are read, and again before it gets new ones when others were read meanwhile.
     void enter(const std::string& folder);

@@ -26,6 +26,7 @@ public:
     virtual const std::string& home() const = 0;  // the folder in which the login began
     virtual SiteError ping() = 0;
     virtual bool hasOwnLineEnds() = 0;  // whether the server's text files may differ from those here
+    virtual bool isWindows() { return false; }
 
     // `text` is the listing as the server wrote it. After a Cut both hold what there is of it.
     virtual SiteError list(const std::string& folder, std::vector<RemoteItem>& items, std::string& text) = 0;

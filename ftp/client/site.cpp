@@ -205,6 +205,8 @@ SiteError Site::list(const std::string& folder, const Folder*& entries) {
     const SiteError error = call(folder, [&](const std::string& bytes) {
         std::string text;
         const SiteError listing = m_session->list(bytes, items, text);
+        // An empty folder has no lines whose style tells it.
+        if (!listing && items.empty()) m_names.isWindows |= m_session->isWindows();
         if (!listing.concernsItem() || !items.empty() || bytes == m_home || !IsRemoteWithin(m_home, bytes))
             return listing;
         const std::string below = m_home.substr(RemoteChild(bytes, "").size());

@@ -725,6 +725,15 @@ TEST_F(Sites, JapaneseNamesAreRightInEveryCoding) {
     }
 }
 
+TEST_F(Sites, TheFirstNamesOnWindowsAreInItsOldPage) {
+    for (const auto& [quirk, coding] : {std::pair{"windows", TextCoding::Old}, {"unix", TextCoding::Utf8}}) {
+        start("pyftpdlib", {quirk});
+        EXPECT_EQ(connect().line(), "");
+        EXPECT_EQ(listed(server->path()), Names{});
+        EXPECT_EQ(site.names().codingOfNewNames(), coding) << quirk;
+    }
+}
+
 // On a site that has both, links lead to a page by the bytes of its name.
 TEST_F(Sites, NewNamesAreWrittenAsThoseOfTheFolderThatTheyComeInto) {
     start("vsftpd");
