@@ -39,11 +39,10 @@ bool isStream(CompressFormat format) {
 }  // namespace
 
 bool HasExtension(const std::string& name) {
-    const std::string extension = fs::path(name).extension();
+    const std::string extension = FoldCase(fs::path(name).extension().string());
     if (extension.size() < 2 || extension.find(' ') != extension.npos || !IsAscii(extension)) return false;
-    // "7z" has a letter behind its number. "0-60" goes on with the version of a driver.
-    const size_t behindNumber = extension.find_first_not_of("0123456789", 1);
-    return behindNumber == 1 || (behindNumber != extension.npos && std::isalpha(extension[behindNumber]));
+    // A number behind the dot nearly always goes on with one before it: "1.0rc2", "5.1ch", "6.1.0-60".
+    return !std::isdigit(static_cast<unsigned char>(extension[1])) || extension == ".7z" || extension == ".3mf";
 }
 
 std::string FormatDateByPattern(std::string pattern, std::time_t time) {

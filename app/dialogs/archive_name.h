@@ -41,7 +41,7 @@ struct ArchiveNaming {
 std::string ArchiveExtension(const ArchiveNaming& naming);
 // The whole name, free in its folder. `typed` takes the place of the proposal; an archive's extension gives way.
 std::string ExpandArchiveNameDate(const ArchiveNaming& naming, const std::string& typed = {});
-// Whether a typed name ends in one: "Report 2.1", "driver 6.1.0-60", "1.15会議", "Dr. Jones" and ".config" do not.
+// Whether a typed name ends in one: "Report 2.1", "live 5.1ch", "1.15会議", "Dr. Jones" and ".config" do not.
 bool HasExtension(const std::string& name);
 // For CompressPlan::oneEach: the name of the archive for one source.
 std::string SourceArchiveName(const CompressPlan& plan, const std::string& source);

@@ -130,7 +130,9 @@ TEST_F(CreationDialog, TypedExtensionChoosesTheFormat) {
                  {"a.tar.zst", "a.tar.zst", CompressFormat::TarZst},
                  {"a.7z", "a.7z", CompressFormat::SevenZip},
                  {"book.epub", "book.epub", CompressFormat::Zip},
+                 {"plate.3MF", "plate.3MF", CompressFormat::Zip},
                  {"1.15会議", "1.15会議.zip", CompressFormat::Zip},
+                 {"live 5.1ch", "live 5.1ch.zip", CompressFormat::Zip},
                  {"cups 2.4-3+b1", "cups 2.4-3+b1.zip", CompressFormat::Zip}};
     for (const auto& c : cases) {
         open();

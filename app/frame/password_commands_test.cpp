@@ -30,6 +30,7 @@
 #include "common/modules/modules.h"
 #include "common/process/process.h"
 #include "common/settings/profile.h"
+#include "common/settings/store.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/test_keyring.h"
 #include "common/testing/window_tests.h"
@@ -174,6 +175,20 @@ TEST_F(PasswordCommands, TheMasterPasswordIsAskedOnlyWhenAnArchiveWantsItsOwn) {
     });
 }
 
+TEST_F(PasswordCommands, ABlankBehindANewerMasterPasswordThanTheRestoredSettingsLocksNobodyOut) {
+    const PasswordRecords records = ArcPasswords().records();
+    storeAndLock("old");
+    const std::string saved = SettingsStore::get().snapshot().value();
+    ASSERT_TRUE(PasswordFile().writeWithNewKey("newer", Authentication::MasterPassword, records));
+    ASSERT_TRUE(SettingsStore::get().restore(saved));
+    const auto pasteOnce = [](QWidget* dialog) {
+        typeEverywhere("newer ")(dialog);
+        dialog->close();
+    };
+    Answering({pasteOnce}, [&] { EXPECT_TRUE(LoadMasterKey(&window)); });
+    EXPECT_EQ(ArcPasswords().FindArcPassword(archive), "of the archive");
+}
+
 TEST_F(PasswordCommands, WhoeverDeclinesToUnlockIsNotAskedAgainByTheSameCommand) {
     storeAndLock("master");
     Answering({}, [&] { window.openArchives({archive}); });
@@ -294,7 +309,7 @@ TEST_F(PasswordCommands, AnExportOpensWithSevenZipAndComesBack) {
     const std::pair<fs::path, std::deque<Step>> sources[] = {
         {folder / "back/out.txt", {}},
         {folder / "out.txt.zip", {typeEverywhere("master")}},
-        {copy, {typeEverywhere("master")}},
+        {copy, {typeEverywhere("master ")}},  // with a blank that was copied along
     };
     for (auto [source, steps] : sources) {
         ASSERT_TRUE(ArcPasswords().reset() &&

@@ -27,7 +27,10 @@ public:
     }
 
 private:
-    bool isCurrent(const std::string& password) override { return IsMasterKey(password); }
+    // A newer one than that of restored settings opens only the file (UnlockPasswords).
+    bool isCurrent(const std::string& password) override {
+        return IsMasterKey(password) || (m_mode == Mode::Unlock && PasswordFile().isOpenedBy(password));
+    }
 
     bool take(const std::string& password) override {
         if (!(m_mode == Mode::Unlock ? unlock(password)

@@ -15,6 +15,7 @@
 #include "common/look/message_box.h"
 #include "common/secrets/cipher.h"
 #include "common/secrets/private_file.h"
+#include "common/text/password_spellings.h"
 #include "engine/dialogs/questions.h"
 
 namespace fs = std::filesystem;
@@ -75,7 +76,9 @@ template <typename Open>
 auto openWithPassword(QWidget* owner, const fs::path& file, const Open& open) -> decltype(open({})) {
     std::string typed;
     for (bool wrong = false; AskPassword(owner, file.filename(), wrong, typed) == ZelborYes; wrong = true) {
-        if (auto opened = open(typed)) return opened;
+        for (const std::string& spelling : PasswordSpellings(typed)) {
+            if (auto opened = open(spelling)) return opened;
+        }
     }
     return std::nullopt;
 }

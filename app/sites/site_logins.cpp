@@ -88,11 +88,12 @@ private:
     bool isCurrent(const std::string& password) override { return fitsStoredLogins(password); }
 
     bool take(const std::string& password) override {
-        if (const std::optional<QString> reason = resealStoredSites(current(), password)) {
+        const std::string old = current();  // which is known by the stored logins, and these change
+        if (const std::optional<QString> reason = resealStoredSites(old, password)) {
             AppMessageBox(*reason, Box::Error, this);
             return false;
         }
-        for (CMyFtp* site : m_loaded) reseal(*site, current(), password);
+        for (CMyFtp* site : m_loaded) reseal(*site, old, password);
         ForgetFtpMasterPassword();
         masterPassword() = password;
         return true;

@@ -91,6 +91,21 @@ TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
     StoreCorrectedLogin(corrected);
     EXPECT_EQ(storedLogin(0, "second"), "three me louder");
 
+    // In a window that was opened later, where the present password is typed with a blank.
+    ForgetFtpMasterPassword();
+    {
+        FtpHostPage later;
+        typeIntoNext({{MasterPasswordControl::Current, "second "},
+                      {MasterPasswordControl::Password, "new"},
+                      {MasterPasswordControl::Confirmation, "new"}});
+        Press(&later, HostControl::Master);
+        Press(&later, HostControl::Copy);
+        EXPECT_FALSE(later.save());
+    }
+    ASSERT_EQ(LoadFtpSites().size(), 3u);
+    EXPECT_EQ(storedLogin(0, "new"), "three me louder");
+    EXPECT_EQ(storedLogin(1, "new"), "コピー ～  (1) three me hush");
+
     // One login that cannot be read leaves all of them under the old password.
     WriteProfileBinary(Setting("FtpSite\\%s", "PassWord").of("コピー ～ three"), "damaged");
     {
@@ -102,7 +117,7 @@ TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
         });
         Press(&page, HostControl::Master);
     }
-    EXPECT_EQ(storedLogin(0, "second"), "three me louder");
+    EXPECT_EQ(storedLogin(0, "new"), "three me louder");
 }
 
 TEST(SiteStore, ASiteForWhichThereWasNoRoomIsStoredLater) {

@@ -6,6 +6,7 @@
 #include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
+#include "common/text/utf8_doubt.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/selection.h"
 #include "engine/zip/new_archive.h"
@@ -125,7 +126,9 @@ int ConvertZipNames(EngineRun& run) {
         taken.insert(path);
         const bool isMarked = IsAscii(path) || (entry.flags & ZipFlagUtf8);
         if (path == entry.rawName && isMarked) continue;
-        if (isWrongPage && IsValidUtf8(path) && !IsValidUtf8(entry.rawName)) continue;
+        const bool isGuess =
+            entry.hasUnmarkedName() && (!IsValidUtf8(entry.rawName) || Utf8Doubt(entry.rawName).exists);
+        if (isWrongPage && IsValidUtf8(path) && isGuess) continue;
         if (IsValidUtf8(path)) {
             fates[index].change.emplace().name = path;
             run.count(entry.isFolder(), 0);

@@ -11,6 +11,7 @@
 #include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/codecs/coders.h"
+#include "engine/frontend/name_code_page.h"
 #include "engine/zip/reader.h"
 #include "engine/zip/zip_handler.h"
 #include "engine/zip/zip_maker.h"
@@ -233,6 +234,22 @@ TEST_F(ZipChange, ConvertsNoNamesThatAWrongPageSeemsToRead) {
     write({{EncodeText("まとめ.txt", japanese), "1"}, {quoted, "2"}});
     EXPECT_EQ(run('U'), ArcSomeFailed);
     EXPECT_EQ(seen(), "まとめ.txt=1 " + quoted + "=2") << "a foreign file among Japanese ones";
+    write({{EncodeText("目录.txt", 936), "1"}, {EncodeText("说明.txt", 936), "2"}});
+    EXPECT_EQ(run('U'), ArcSomeFailed);
+    ForgetNameCodePage(command.archive);
+    host.codePage = [](void*, const char*, size_t) { return 936; };
+    EXPECT_EQ(run('U'), ArcDone);
+    EXPECT_EQ(seen(), "目录.txt=1 说明.txt=2") << "though the first could be UTF-8 as well";
+}
+
+TEST_F(ZipChange, NamesThatAWrongPageSeemsToReadKeepTheirBytesInARenamedFolder) {
+    host.codePage = [](void*, const char*, size_t) { return 932; };
+    const std::string spanish = EncodeText("Señor.txt", 1252), quoted = EncodeText("“a”.txt", 1252);
+    write({{"d/", ""}, {"d/" + spanish, "1"}, {"d/e/" + spanish, "2"}, {"d/" + quoted, "3"}});
+    command.names = {{"d/e", ArcName::Tree}, {"d", ArcName::Tree}};
+    command.targets = {"e", "new/place"};
+    EXPECT_EQ(run('n'), ArcDone);
+    EXPECT_EQ(seen(), "new/place/ new/place/" + spanish + "=1 e/" + spanish + "=2 new/place/" + quoted + "=3");
 }
 
 TEST_F(ZipChange, OthersReadNamesWhoseHeadersHadOnlyLongNumbers) {
