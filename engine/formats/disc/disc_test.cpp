@@ -601,6 +601,21 @@ TEST_F(Disc, SessionsFromBeforeARewritableDiscWasWrittenAnewDoNotCount) {
     EXPECT_NE(list().find("now=1"), std::string::npos) << "it has none of the older files, but a gap in front of it";
 }
 
+TEST_F(Disc, SessionsFromBeforeDoNotCountWhenTheirFilesBeganBehindThePresentOnes) {
+    for (int number = 0; number < 300; ++number) fs::create_directory(source / "docs" / std::to_string(number));
+    const Session first = makeFirst("-J -R");
+    makeNext(first, " -M '" + first.copy.string() + "'");
+    const std::string before = read(archive);
+
+    fs::remove_all(source / "docs");
+    make("-J -R");
+    const std::string wanted = list();
+    std::string now = read(archive);
+    now.replace(16 * SectorSize + 813, 4, "2100");
+    write(now + before.substr(now.size()));
+    EXPECT_EQ(list(), wanted);
+}
+
 // A program that copies a scratched disc may mark what it could not read, as the gap between two sessions.
 TEST_F(Disc, ASessionWithTheDateOfAWrongClockCountsAlsoWhenItReplacesFiles) {
     const Session first = makeFirst("-J -R");

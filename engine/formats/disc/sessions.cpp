@@ -81,14 +81,14 @@ bool isGap(const DiscFile& file, uint64_t sector, uint64_t end) {
 }
 
 // A rewritable disc keeps what stood behind its present contents, with the sessions of that time. These are older, and
-// describe other files where the present ones are now. A session that a computer with a wrong clock has written
-// describes none there but those of the session before, even when it replaces or lacks some, and mostly has a gap in
-// front of it.
+// describe other files where the present ones are now, or none where many folders stood in front of them. A session
+// that a computer with a wrong clock has written describes files of the session before there, even when it replaces or
+// lacks some, and mostly has a gap in front of it.
 bool isLeftOver(const DiscFile& file, const Session& later, const Session& present, uint64_t end) {
     if (later.written.empty() || later.written >= present.written || isGap(file, end, later.begin)) return false;
-    const DiscTree now = foldersOf(file, present);
-    const Files older = filesIn(foldersOf(file, later), end * SectorSize);
-    return !now.damaged && !std::ranges::includes(filesIn(now), older);
+    const DiscTree folders = foldersOf(file, present);
+    const Files now = filesIn(folders), older = filesIn(foldersOf(file, later), end * SectorSize);
+    return !folders.damaged && (older.empty() ? !now.empty() : !std::ranges::includes(now, older));
 }
 
 // Whether a folder begins here whose own record gives its place as this one. A table of all folders gives it, too.
