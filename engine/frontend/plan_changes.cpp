@@ -45,39 +45,6 @@ void takeStoredNames(const OldEntries& old, ChangePlan& plan) {
     }
 }
 
-NameCoding judged(const std::string& archive, const auto& names) {
-    return JudgeNames(archive, nullptr, [&](const auto& look) {
-        for (const auto& [entry, name] : names) look(name);
-    });
-}
-
-// The path with the stored bytes of those parts at its end that it has in common with the old one.
-std::string withStoredEnd(const std::string& path, const std::string& oldPath, const std::string& bytes) {
-    const std::string after = "/" + path, before = "/" + oldPath, stored = "/" + WithoutSlash(bytes);
-    if (std::ranges::count(before, '/') != std::ranges::count(stored, '/')) return path;
-    const auto differs = std::mismatch(after.rbegin(), after.rend(), before.rbegin(), before.rend()).first;
-    const size_t end = after.find('/', static_cast<size_t>(after.rend() - differs));
-    if (end == after.npos) return path;
-    size_t storedEnd = stored.size();
-    for (auto left = std::count(after.begin() + static_cast<ptrdiff_t>(end), after.end(), '/'); left > 0; --left)
-        storedEnd = stored.rfind('/', storedEnd - 1);
-    return (after.substr(0, end) + stored.substr(storedEnd)).substr(1);
-}
-
-// A page that leaves some of the names unread is a wrong one. What it seems to read of the others would lose its
-// letters for good where a folder above them gets a new name.
-void keepLetters(const std::string& archive, const OldEntries& old, ChangePlan& plan) {
-    if (!old.takesStoredNames || std::ranges::all_of(old.paths, IsValidUtf8)) return;
-    if (!judged(archive, old.unmarked).isGuessed()) return;
-    const std::unordered_map<uint32_t, std::string> unmarked(old.unmarked.begin(), old.unmarked.end());
-    for (const ChangePlan::Item& item : plan.items) {
-        const auto name = item.renamed == ChangePlan::None ? unmarked.end() : unmarked.find(item.old);
-        if (name == unmarked.end()) continue;
-        std::string& path = plan.paths[item.renamed];
-        path = withStoredEnd(path, old.paths[item.old], name->second);
-    }
-}
-
 // "what?.txt" may be the very name of an entry. Whoever deletes that one must not lose "whats.txt" with it.
 std::vector<ArcName> withoutNeedlessPatterns(std::vector<ArcName> names, const std::vector<std::string>& paths) {
     for (ArcName& name : names) {
@@ -121,12 +88,16 @@ void KeepReadings(const EngineRun& run, const OldEntries& old, ChangePlan& plan)
     const std::unordered_map<uint32_t, std::string_view> unmarked(old.unmarked.begin(), old.unmarked.end());
     std::vector<std::pair<ChangePlan::Item*, std::string_view>> left;
     for (ChangePlan::Item& item : plan.items) {
-        const bool isMarked = item.renamed != ChangePlan::None && IsValidUtf8(plan.paths[item.renamed]);
-        const auto name = isMarked ? unmarked.end() : unmarked.find(item.old);
+        const auto name = item.renamed == ChangePlan::None ? unmarked.find(item.old) : unmarked.end();
         if (name != unmarked.end()) left.emplace_back(&item, name->second);
     }
     const bool mayTakeNames = old.takesStoredNames && !std::ranges::all_of(plan.fresh, IsAscii, &NewItem::path);
     if (left.size() == unmarked.size() && !mayTakeNames) return;
+    const auto judged = [](const std::string& known, const auto& names) {
+        return JudgeNames(known, nullptr, [&](const auto& look) {
+            for (const auto& [entry, name] : names) look(name);
+        });
+    };
     const NameCoding now = judged(archive, unmarked);
     if (mayTakeNames && now.isGuessed()) {
         takeStoredNames(old, plan);
@@ -141,7 +112,7 @@ void KeepReadings(const EngineRun& run, const OldEntries& old, ChangePlan& plan)
     const NameCoding later = judged({}, left);
     if (ChosenNameCodePage(archive) && !later.unexplained().empty() && !later.isEucJp()) return;
     for (const auto& [item, name] : left) {
-        if (item->old == ChangePlan::None || item->renamed != ChangePlan::None) continue;
+        if (item->old == ChangePlan::None) continue;
         // A name that is not read whole could not be marked. Its own bytes tell more than a mixture.
         if (later.text(name) == now.text(name) || !IsValidUtf8(old.paths[item->old])) continue;
         item->renamed = static_cast<uint32_t>(plan.paths.size());
@@ -339,7 +310,6 @@ private:
 
 ChangePlan planRenaming(EngineRun& run, const OldEntries& old, bool mayReplace) {
     ChangePlan plan = Renaming(run, old, mayReplace).all();
-    keepLetters(run.command.archive, old, plan);
     KeepReadings(run, old, plan);
     return plan;
 }

@@ -242,16 +242,6 @@ TEST_F(ZipChange, ConvertsNoNamesThatAWrongPageSeemsToRead) {
     EXPECT_EQ(seen(), "目录.txt=1 说明.txt=2") << "though the first could be UTF-8 as well";
 }
 
-TEST_F(ZipChange, NamesThatAWrongPageSeemsToReadKeepTheirBytesInARenamedFolder) {
-    host.codePage = [](void*, const char*, size_t) { return 932; };
-    const std::string spanish = EncodeText("Señor.txt", 1252), quoted = EncodeText("“a”.txt", 1252);
-    write({{"d/", ""}, {"d/" + spanish, "1"}, {"d/e/" + spanish, "2"}, {"d/" + quoted, "3"}});
-    command.names = {{"d/e", ArcName::Tree}, {"d", ArcName::Tree}};
-    command.targets = {"e", "new/place"};
-    EXPECT_EQ(run('n'), ArcDone);
-    EXPECT_EQ(seen(), "new/place/ new/place/" + spanish + "=1 e/" + spanish + "=2 new/place/" + quoted + "=3");
-}
-
 TEST_F(ZipChange, OthersReadNamesWhoseHeadersHadOnlyLongNumbers) {
     const std::string place = ByteWriter().u16(ZipField::Zip64).u16(8).u64(0).bytes;
     MadeEntry entry{"表.txt", "1", 0, ZipFlagUtf8, Zip64Version, 0, 0x58A66800, place};
