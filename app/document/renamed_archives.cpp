@@ -59,7 +59,7 @@ public:
                 if (hasGoneTo(other / name)) return other / name;
             }
         }
-        if (!isOnOwnDisk(folder)) return {};
+        if (!IsOnOwnDisk(folder)) return {};
         for (const fs::path& other : nearby) {
             place = placeIn(other, before.filename());
             if (!place.empty()) break;
@@ -98,7 +98,7 @@ private:
     // share, unless that lies outside the kernel, as a phone does. Not above the home or where a disk is mounted.
     std::vector<fs::path> foldersNearby(const fs::path& folder) {
         const auto answers = [&](const fs::path& path) {
-            return isOnOwnDisk(path) || (fileStamp(path).device == m_file.stamp.device && !IsOutsideKernel(path));
+            return IsOnOwnDisk(path) || (fileStamp(path).device == m_file.stamp.device && !IsOutsideKernel(path));
         };
         std::vector<fs::path> nearby;
         const auto addThoseIn = [&](const fs::path& outer) {
@@ -118,11 +118,6 @@ private:
         }
         if (const fs::path desktop = UserFolder(UserPlace::Desktop); answers(desktop)) nearby.push_back(desktop);
         return nearby;
-    }
-
-    static bool isOnOwnDisk(const fs::path& path) {
-        struct statfs disk {};
-        return statfs(path.c_str(), &disk) == 0 && IsOwnDisk(disk.f_type);
     }
 
     // Neither a link, which would show its archives a second time, nor the place of another disk, which may not answer.

@@ -87,9 +87,12 @@ protected:
         ASSERT_EQ(std::system(make.c_str()), 0);
         ASSERT_TRUE(document.openArchive(folder / "a.zip"));
     }
+    bool run(const std::string& commands) const {
+        return std::system(("cd '" + folder.string() + "' && " + commands).c_str()) == 0;
+    }
     uint32_t find(const char* path) { return document.current().entries->find(path); }
     TabData& openInner() {
-        EXPECT_EQ(std::system(("cd '" + folder.string() + "' && zip -q outer.zip a.zip").c_str()), 0);
+        EXPECT_TRUE(run("zip -q outer.zip a.zip"));
         EXPECT_TRUE(document.openArchive(folder / "outer.zip"));
         TabData& inner = document.addTab();
         EXPECT_TRUE(document.openArchive(OpenedCopies(document, {find("a.zip")}).at(0), inner));
@@ -105,7 +108,7 @@ protected:
 // Without it the user would see an older state, and what he saves there would replace the newest one.
 TEST_F(Opening, ADatabaseBringsItsJournalAlong) {
     for (const char* name : {"notes.db", "notes.db-wal"}) std::ofstream(folder / name) << std::string(512, 'x');
-    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q databases.zip notes.db notes.db-wal").c_str()), 0);
+    ASSERT_TRUE(run("zip -q databases.zip notes.db notes.db-wal"));
     ASSERT_TRUE(document.openArchive(folder / "databases.zip"));
     const std::vector<std::string> copies = OpenedCopies(document, {find("notes.db")});
     ASSERT_EQ(copies.size(), 1u) << "its program gets the database alone";
@@ -263,10 +266,7 @@ TEST_F(Opening, WhatCannotBeTakenOutStopsNothingElse) {
 }
 
 TEST_F(Opening, EntriesOfOneNameAllReachTheClipboard) {
-    const std::string make =
-        "cd '" + folder.string() +
-        "' && touch do1 do2 && zip -q twins.zip do1 do2 && LC_ALL=C sed -i 's/do[12]/doc/g' twins.zip";
-    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(run("touch do1 do2 && zip -q twins.zip do1 do2 && LC_ALL=C sed -i 's/do[12]/doc/g' twins.zip"));
     ASSERT_TRUE(document.openArchive(folder / "twins.zip"));
     const ScriptedUser user;
     ASSERT_TRUE(EntriesToClipboard(document, {0, 1}, ClipboardUse::Copy));
@@ -343,10 +343,9 @@ TEST_F(Opening, OfAFolderThatTheFullDiskHasCutShortNothingIsPasted) {
 
 // Who looks at one picture after the other would fill his disk, and find it full when the program has ended.
 TEST_F(Opening, WhereADiskHasLittleRoomOnlyCopiesStayThatSomebodyNeeds) {
-    const std::string make = "cd '" + folder.string() +
-                             "' && for n in 1 2 3 4 5 6 7 8; do head -c 150k /dev/urandom > $n.jpg; done"
-                             " && echo note > text && zip -q0 pictures.zip ?.jpg text";
-    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(
+        run("for n in 1 2 3 4 5 6 7 8; do head -c 150k /dev/urandom > $n.jpg; done"
+            " && echo note > text && zip -q0 pictures.zip ?.jpg text"));
     ASSERT_TRUE(document.openArchive(folder / "pictures.zip"));
     std::error_code trouble;
     NewLaidFolder(document.current(), trouble);
@@ -441,10 +440,9 @@ TEST_F(Opening, ProgramsStayProgramsOnTheClipboardAndInATrialRun) {
 
 // Some programs put the newer state of a file behind the older one. An edit of the older would take the newer's place.
 TEST_F(Opening, AmongAllNoEntryIsTakenForANamesake) {
-    const std::string make = "cd '" + folder.string() +
-                             "' && python3 -W ignore -c \"import zipfile; z = zipfile.ZipFile('twice.zip', 'w')\n"
-                             "for text in 'old', 'new': z.writestr('page', text)\"";
-    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(
+        run("python3 -W ignore -c \"import zipfile; z = zipfile.ZipFile('twice.zip', 'w')\n"
+            "for text in 'old', 'new': z.writestr('page', text)\""));
     ASSERT_TRUE(document.openArchive(folder / "twice.zip"));
     ASSERT_EQ(document.current().entries->size(), 2u);
     const ScriptedUser user;
@@ -498,7 +496,7 @@ TEST_F(Opening, EveryWayThatMightRunAProgramAsksFirst) {
 }
 
 TEST_F(Opening, AnArchiveInsideAnotherGivesItsChangesToItsParent) {
-    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q outer.zip a.zip").c_str()), 0);
+    ASSERT_TRUE(run("zip -q outer.zip a.zip"));
     ASSERT_TRUE(document.openArchive(folder / "outer.zip"));
     TabData& inner = document.addTab();
     QObject::connect(&document, &CKAVORODoc::openWanted,
@@ -511,10 +509,7 @@ TEST_F(Opening, AnArchiveInsideAnotherGivesItsChangesToItsParent) {
     std::ofstream(OpenedCopies(document, {find("docs/a.txt")}).at(0)) << "edited";
     ScriptedUser user({{Button::Yes}, {Button::Yes}});
     EXPECT_TRUE(document.mayClose());
-    const std::string check =
-        "cd '" + folder.string() +
-        "' && unzip -p outer.zip a.zip > back.zip && unzip -p back.zip docs/a.txt | grep -q edited";
-    EXPECT_EQ(std::system(check.c_str()), 0);
+    EXPECT_TRUE(run("unzip -p outer.zip a.zip > back.zip && unzip -p back.zip docs/a.txt | grep -q edited"));
 }
 
 TEST_F(Opening, TheTabOfAnInnerArchiveIsCalledLikeItsEntry) {
@@ -787,8 +782,7 @@ TEST_F(Opening, CopiesFromInnerArchivesAreSecretOnceTheOuterOneIsEncrypted) {
             return TakeOutForOpening(document, nullptr, {find("run.sh")}, OpenFor::Showing).at(0);
         };
         std::string copy = isOuterClosedFirst ? std::string() : view();
-        const std::string encrypt = "cd '" + folder.string() + "' && rm outer.zip && zip -qP pass outer.zip a.zip";
-        ASSERT_EQ(std::system(encrypt.c_str()), 0);
+        ASSERT_TRUE(run("rm outer.zip && zip -qP pass outer.zip a.zip"));
         ASSERT_TRUE(document.refresh(outer));
         if (isOuterClosedFirst) {
             EXPECT_TRUE(document.closeTab(outer));

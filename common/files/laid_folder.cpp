@@ -10,11 +10,11 @@
 #include "common/base/last_error.h"
 #include "common/files/folders.h"
 #include "common/files/hash.h"
+#include "common/files/left_beside.h"
 #include "common/files/previews.h"
 #include "common/files/safe_file.h"
 #include "common/files/sqlite_files.h"
 #include "common/files/whole_file.h"
-#include "common/text/names.h"
 
 namespace fs = std::filesystem;
 
@@ -26,12 +26,6 @@ enum Mark : off_t { Lent, Secret, MarkCount };
 
 constexpr const char* recordEnding = ".laid";
 constexpr char rescuedMark = 'r';  // at the end of a state
-
-// Locks, backups and half-saved files of editors, what file managers keep in folders, and what a disk without a place
-// for deleted files calls one that a program still has open.
-constexpr const char* leftBesideFiles =
-    ".~lock.*;~$*;*~;#*#;.*.sw?;.*.kate-swp;.*.msc?,;.goutputstream-*;.directory;Thumbs.db;.DS_Store;.nfs*;"
-    ".fuse_hidden*";
 
 LaidState stateOf(const struct stat& status) {
     LaidState state = StampOf(status);
@@ -126,32 +120,6 @@ bool isIndexOfJournal(const std::string& file) {
     return file.ends_with("-shm") && !DatabaseBeside(file).empty();
 }
 
-// GnuCash keeps the older states of a book beside it, as "a.gnucash.20270102124814.gnucash", and logs of its changes,
-// as "a.gnucash.20270102124814.log". A log knows more than the book only until that is saved.
-bool isLeftByGnuCash(const fs::path& file, const struct stat& status) {
-    const bool isLog = file.extension() == ".log";
-    if (!isLog && file.extension() != ".gnucash") return false;
-    const fs::path book = file.parent_path() / file.stem().stem();
-    const std::string time = file.stem().extension();
-    constexpr size_t timeLength = std::string_view(".20270102124814").size();
-    if (time.size() != timeLength || time.find_first_not_of("0123456789", 1) != time.npos) return false;
-    struct stat itsStatus {};
-    if (lstat(book.c_str(), &itsStatus) != 0) return false;
-    if (!isLog || WriteTimeOf(itsStatus) >= WriteTimeOf(status)) return true;
-    const std::string log = ReadWhatIsThere(file);  // the empty last row of each account is deleted, not committed
-    return log.starts_with("mod\ttrans_guid\t") && log.find("\nC\t") == log.npos;
-}
-
-// Jupyter copies what it saves into a folder beside it, "a.ipynb" as ".ipynb_checkpoints/a-checkpoint.ipynb".
-bool isCheckpoint(const fs::path& file) {
-    constexpr std::string_view ending = "-checkpoint";
-    const fs::path folder = file.parent_path();
-    std::string name = file.stem();
-    if (folder.filename() != ".ipynb_checkpoints" || !name.ends_with(ending)) return false;
-    name.resize(name.size() - ending.size());
-    return IsThere(folder.parent_path() / (name + file.extension().native()));
-}
-
 bool isChanged(const fs::path& file, const struct stat& status, LaidState& laid) {
     const LaidState now = stateOf(status);
     if (now.size != laid.size || now.writeTime != laid.writeTime) return true;
@@ -197,10 +165,6 @@ FileTime ChangeTimeOf(const std::string& file) {
 bool IsChanged(const std::string& file, LaidState& laid) {
     struct stat status {};
     return stat(file.c_str(), &status) == 0 && isChanged(file, status, laid);
-}
-
-bool IsLeftByEditors(const std::string& name) {
-    return MatchAnyPattern(name, leftBesideFiles);
 }
 
 fs::path LaidFolder::record() const {
@@ -276,15 +240,13 @@ std::vector<fs::path> LaidFolder::work() const {
     States states = statesIn(ReadWhatIsThere(record()), path);
     const bool isAll = forEachFile(path, [&](const std::string& file, const struct stat& status) {
         const auto laid = states.find(file);
-        bool isWork = laid == states.end() && !IsLeftByEditors(fs::path(file).filename());
+        bool isWork = laid == states.end() && !IsLeftBeside(file, status);
         if (laid != states.end()) {
             const FileTime before = laid->second.changeTime;
             isWork = isChanged(file, status, laid->second);
             if (!isWork && laid->second.changeTime != before) settle(file, laid->second);  // it may be large
         }
-        isWork = isWork && status.st_size > 0 && !isIndexOfJournal(file);
-        const bool isNew = laid == states.end();
-        if (isWork && !(isNew && (isLeftByGnuCash(file, status) || isCheckpoint(file)))) work.push_back(file);
+        if (isWork && status.st_size > 0 && !isIndexOfJournal(file)) work.push_back(file);
     });
     if (!isAll) work.push_back(path);
     return work;

@@ -32,9 +32,6 @@ FileTime ChangeTimeOf(const std::string& file);  // NoTime when there is no such
 // do. What they told is put into the state, so that they are read once.
 bool IsChanged(const std::string& file, LaidState& laid);
 
-// Locks, backups and half-saved files, which editors leave beside a file for themselves.
-bool IsLeftByEditors(const std::string& name);
-
 // A folder in a work folder into which the program lays files for other programs: entries that are opened, tried,
 // dragged or copied. It answers whether something there may be deleted.
 //

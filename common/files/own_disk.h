@@ -17,6 +17,11 @@ inline bool IsOwnDisk(uint64_t type) {
     return std::ranges::find(types, static_cast<uint32_t>(type)) != types.end();
 }
 
+inline bool IsOnOwnDisk(const std::filesystem::path& path) {
+    struct statfs disk = {};
+    return statfs(path.c_str(), &disk) == 0 && IsOwnDisk(disk.f_type);
+}
+
 // Whether the path lies on a share that is mounted outside the kernel, as by SSHFS or a file manager.
 inline bool IsOutsideKernel(const std::filesystem::path& path) {
     struct statfs disk = {};

@@ -4,7 +4,6 @@
 #include <sys/file.h>
 #include <sys/random.h>
 #include <sys/stat.h>
-#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -86,18 +85,13 @@ bool hasOthersMark(const fs::path& run) {
     return mark != name.npos && name.substr(mark) != machineMark();
 }
 
-// A disk of this machine: whoever else has an id of his own, as a container or the system before, has the same locks.
-bool isOnOwnDisk(const fs::path& folder) {
-    struct statfs disk = {};
-    return statfs(folder.c_str(), &disk) == 0 && IsOwnDisk(disk.f_type);
-}
-
 // Machines may share a home folder on a disk that locks for each of them alone. A run of another one cannot be seen to
-// be over then. What it has left is looked at when nothing has come for a month: that machine may be gone.
+// be over then. What it has left is looked at when nothing has come for a month: that machine may be gone. On a disk of
+// this machine whoever else has an id of his own, as a container or the system before, has the same locks.
 bool isOfOtherMachine(const fs::path& run) {
     constexpr FileTime month = 30 * 24 * 3600 * 1'000'000'000LL;
     struct stat status = {};
-    return hasOthersMark(run) && !isOnOwnDisk(run) && lstat(run.c_str(), &status) == 0 &&
+    return hasOthersMark(run) && !IsOnOwnDisk(run) && lstat(run.c_str(), &status) == 0 &&
            Now() - WriteTimeOf(status) < month;
 }
 

@@ -8,6 +8,7 @@
 #include <iterator>
 
 #include "common/files/laid_folder.h"
+#include "common/files/left_beside.h"
 #include "common/files/run_folders.h"
 #include "common/files/told_entries.h"
 

@@ -3,7 +3,7 @@
 
 #include "common/archives/ftp.h"
 #include "common/files/disk_names.h"
-#include "common/files/laid_folder.h"
+#include "common/files/left_beside.h"
 #include "common/text/texts.h"
 #include "ftp/client/transfer.h"
 #include "ftp/commands/commands.h"
