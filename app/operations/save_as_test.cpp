@@ -59,6 +59,12 @@ protected:
     bool run(const std::string& commands) const {
         return std::system(("cd '" + folder.string() + "' && " + commands).c_str()) == 0;
     }
+    // Of a new archive, whose only entry it is.
+    std::string openDocument() {
+        EXPECT_TRUE(run("printf old > doc && zip -q a.zip doc"));
+        EXPECT_TRUE(document.openArchive(folder / "a.zip"));
+        return OpenedCopies(document, {0}).at(0);
+    }
     void editInReadOnlyArchive() {
         ASSERT_TRUE(run("printf old > doc && mkdir -p '" + readOnly.native() + "' && zip -q '" + readOnly.native() +
                         "/a.zip' doc"));
@@ -67,9 +73,7 @@ protected:
     }
     // An entry that was open before.
     void editAfterSaveAs() {
-        ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
-        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
-        const std::string copy = OpenedCopies(document, {0}).at(0);
+        const std::string copy = openDocument();
         saveAs("現在の形式");
         std::ofstream(copy) << "edited";
     }
@@ -528,9 +532,7 @@ TEST_F(SavingAs, AnEditOfAnEntryThatWasOpenedAnewSinceIsOfferedToTheOlderArchive
 
 // As when a journal gets a tar.gz of the paper, and its author goes on in his own ZIP.
 TEST_F(SavingAs, ALaterEditThatTheNewFormatDoesNotTakeIsOfferedToTheOlderArchive) {
-    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
-    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
-    const std::string copy = OpenedCopies(document, {0}).at(0);
+    const std::string copy = openDocument();
     saveAs("TAR-GZ");
     ASSERT_NE(tab().title, "a.zip");
     std::ofstream(copy) << "edited";
@@ -556,9 +558,7 @@ TEST_F(SavingAs, ALaterEditThatTheNewFormatDoesNotTakeIsOfferedToTheOlderArchive
 }
 
 TEST_F(SavingAs, WhatNeitherArchiveGotIsNotShownAsTheTextOfTheOlderOne) {
-    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
-    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
-    const std::string copy = OpenedCopies(document, {0}).at(0);
+    const std::string copy = openDocument();
     LaidFolder::around(copy).lend();  // as to an editor
     saveAs("TAR-GZ");
     std::ofstream(copy) << "refused";
@@ -599,9 +599,7 @@ TEST_F(SavingAs, AClosedArchiveThatTakesNoEditsLeavesLaterOnesToTheOlderArchive)
 
 // The editor was asked last, and the tar.gz was still open.
 TEST_F(SavingAs, WhatIsSavedAtALogoutIsLeftToTheOlderArchiveToo) {
-    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
-    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
-    const std::string copy = OpenedCopies(document, {0}).at(0);
+    const std::string copy = openDocument();
     LaidFolder::around(copy).lend();
     saveAs("TAR-GZ");
     std::ofstream(copy) << "edited";
@@ -627,9 +625,7 @@ TEST_F(SavingAs, AnEditForWhichTheOlderArchiveHasANewerTextCanBeSavedElsewhere) 
 
 // He has made a version for the printer and one for the customer, and goes on with his own text.
 TEST_F(SavingAs, ALaterEditThatStaysOutOfTwoVersionsIsOfferedToTheFirstArchive) {
-    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
-    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
-    const std::string copy = OpenedCopies(document, {0}).at(0);
+    const std::string copy = openDocument();
     saveAs("現在の形式");
     const std::string first = tab().path;
     saveAs("現在の形式");
@@ -646,9 +642,7 @@ TEST_F(SavingAs, ALaterEditThatStaysOutOfTwoVersionsIsOfferedToTheFirstArchive) 
 // He has made this month's archive of the last one's, and looks something up in that. What he has open is for the new
 // one, also after that was closed for a while.
 TEST_F(SavingAs, ANewArchiveThatIsOpenedAgainGetsLaterEditsWhileTheOlderOneIsOpen) {
-    ASSERT_TRUE(run("printf old > doc && zip -q a.zip doc"));
-    ASSERT_TRUE(document.openArchive(folder / "a.zip"));
-    const std::string copy = OpenedCopies(document, {0}).at(0);
+    const std::string copy = openDocument();
     LaidFolder::around(copy).lend();  // as to an editor
     saveAs("現在の形式");
     const std::string made = tab().path;
