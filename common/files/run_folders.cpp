@@ -7,7 +7,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
+#include <climits>
 #include <mutex>
 #include <string>
 #include <utility>
@@ -15,6 +17,7 @@
 #include "common/base/places.h"
 #include "common/files/disk_names.h"
 #include "common/files/folders.h"
+#include "common/files/hash.h"
 #include "common/files/lock_alone.h"
 #include "common/files/own_disk.h"
 #include "common/files/times.h"
@@ -71,18 +74,24 @@ std::string randomName() {
     return name;
 }
 
-// The end of a run folder's name; empty where the machine has no id.
-std::string machineMark() {
-    constexpr size_t length = 12, longestId = 100;
-    std::error_code missing;
-    const std::string id = ReadWholeFile("/etc/machine-id", longestId, missing).value_or("");
-    return id.size() < length ? "" : "-" + id.substr(0, length);
+// The end of a run folder's name. The nodes of a cluster start from one image, and then only their names differ.
+const std::string& machineMark() {
+    static const std::string mark = [] {
+        constexpr size_t length = 12, longestId = 100;
+        std::error_code missing;
+        const std::string id = ReadWholeFile("/etc/machine-id", longestId, missing).value_or("");
+        std::array<char, HOST_NAME_MAX + 1> host = {};
+        gethostname(host.data(), host.size() - 1);
+        return "-" + id.substr(0, length) + "-" + Xxh64Text(host.data());
+    }();
+    return mark;
 }
 
 bool hasOthersMark(const fs::path& run) {
     const std::string name = run.filename();
     const size_t mark = name.find('-');
-    return mark != name.npos && name.substr(mark) != machineMark();
+    // The version before this one noted the id alone.
+    return mark != name.npos && !machineMark().starts_with(std::string_view(name).substr(mark));
 }
 
 // Machines may share a home folder on a disk that locks for each of them alone. A run of another one cannot be seen to

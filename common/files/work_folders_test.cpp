@@ -49,6 +49,13 @@ extern "C" int statfs(const char* path, struct statfs* status) noexcept {
     return result;
 }
 
+// So does this one.
+static std::string hostName = "node1";
+extern "C" int gethostname(char* name, size_t length) noexcept {
+    name[hostName.copy(name, length - 1)] = '\0';
+    return 0;
+}
+
 // So many looks of std::filesystem go well before one fails; negative: all do.
 static int soundLooks = -1;
 static bool failsToLook() {
@@ -310,6 +317,18 @@ TEST(WorkFolders, AnotherMachineLooksAfterItsOwn) {
     EXPECT_TRUE(IsThere(others));
     fs::last_write_time(others, fs::file_time_type::clock::now() - std::chrono::hours(31 * 24));
     EXPECT_EQ(rescuedNow().size(), 2u) << "it may be gone for good";
+    pretendedDisk = 0;
+}
+
+TEST(WorkFolders, MachinesFromOneImageAreToldApartByTheirNames) {
+    inKilledRun([] {
+        hostName = "node2";
+        leaveWork();
+    });
+    pretendedDisk = NFS_SUPER_MAGIC;
+    EXPECT_EQ(rescuedNow(), std::vector<std::string>()) << "it may be at work there";
+    inKilledRun(leaveWork);
+    EXPECT_EQ(rescuedNow().size(), 2u) << "this machine's own";
     pretendedDisk = 0;
 }
 
