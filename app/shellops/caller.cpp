@@ -2,13 +2,16 @@
 
 #include <fcntl.h>
 #include <linux/kd.h>
+#include <linux/major.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <cstdlib>
 #include <fstream>
+#include <sstream>
 #include <string>
 #include <string_view>
 
@@ -33,22 +36,44 @@ bool isStartedInTerminal() {
     return tcgetpgrp(terminal.get()) == getpgrp() || hangUp.sa_handler == SIG_IGN;
 }
 
+std::string firstLine(const std::string& path) {
+    std::string line;
+    std::getline(std::ifstream(path), line);
+    return line;
+}
+
 // In a script `timeout` leads a process group of its own, for which no terminal waits. It would end a window that does.
 bool hasTimeLimit() {
-    std::string leader;
-    std::getline(std::ifstream("/proc/" + std::to_string(getpgrp()) + "/comm"), leader);
-    return leader == "timeout";
+    return firstLine("/proc/" + std::to_string(getpgrp()) + "/comm") == "timeout";
+}
+
+// The folder in /proc of what has started this session, or nothing once that has ended.
+std::string starterOfSession() {
+    std::string line;
+    for (std::ifstream leader("/proc/" + std::to_string(getsid(0)) + "/status"); std::getline(leader, line);) {
+        constexpr std::string_view parent = "PPid:\t";
+        if (line.starts_with(parent)) return "/proc/" + line.substr(parent.size());
+    }
+    return {};
 }
 
 // The daemons for jobs at set times give each job a session of its own.
 bool isJobOfClock() {
-    std::string line, daemon;
-    for (std::ifstream job("/proc/" + std::to_string(getsid(0)) + "/status"); std::getline(job, line);) {
-        constexpr std::string_view parent = "PPid:\t";
-        if (line.starts_with(parent))
-            std::getline(std::ifstream("/proc/" + line.substr(parent.size()) + "/comm"), daemon);
-    }
+    const std::string daemon = firstLine(starterOfSession() + "/comm");
     return daemon == "cron" || daemon == "crond" || daemon == "atd";
+}
+
+// So does `su -c` for what it runs as another user, who mostly may not use the display, and waits in its terminal. On a
+// console only what it runs can have brought the display: it is a whole desktop.
+bool isRunAsOtherUser() {
+    const std::string starter = starterOfSession(), name = firstLine(starter + "/comm");
+    if (name != "su" && name != "runuser") return false;
+    const std::string status = firstLine(starter + "/stat");
+    std::istringstream fields(status.substr(status.rfind(')') + 1));
+    std::string state;
+    int parent = 0, group = 0, session = 0, terminal = 0, waitedFor = 0;
+    fields >> state >> parent >> group >> session >> terminal >> waitedFor;
+    return terminal != 0 && major(static_cast<dev_t>(terminal)) != TTY_MAJOR && waitedFor == group;
 }
 
 // As with $(...) or a pipe. Whatever a desktop in a container starts may print into one and the same pipe, which the
@@ -73,8 +98,8 @@ bool hasLentDisplay() {
 // session though nobody may be there to answer.
 bool IsCalledByScript() {
     struct stat input;
-    return getenv("TRIGGER_UNIT") || isJobOfClock() || hasLentDisplay() || hasTimeLimit() || isOutputRead() ||
-           (isatty(STDIN_FILENO) && isSeen(STDIN_FILENO)) ||
+    return getenv("TRIGGER_UNIT") || isJobOfClock() || isRunAsOtherUser() || hasLentDisplay() || hasTimeLimit() ||
+           isOutputRead() || (isatty(STDIN_FILENO) && isSeen(STDIN_FILENO)) ||
            (fstat(STDIN_FILENO, &input) == 0 && !S_ISCHR(input.st_mode)) || isStartedInTerminal();
 }
 
