@@ -22,9 +22,10 @@ namespace fs = std::filesystem;
 namespace {
 
 // How many words there tell that somebody has put the file aside. Programs that synchronise folders tell so what two
-// computers have changed.
+// computers have changed, and a NAS moves what is deleted on it to "#recycle", "@Recycle" or "trashbox".
 ptrdiff_t wordsOfBackups(const std::string& folded) {
-    static const std::regex words("(^|[^a-z])(bak|old|orig)(?![a-z])|backup|conflict|競合|バックアップ");
+    static const std::regex words(
+        "(^|[^a-z])(bak|old|orig)(?![a-z])|backup|conflict|recycle|trash|競合|バックアップ|ごみ箱|ゴミ箱");
     return std::distance(std::sregex_iterator(folded.begin(), folded.end(), words), {});
 }
 

@@ -34,6 +34,8 @@ TEST(RenamedArchives, OnlyTheVeryFileUnderANameOfTheUsersIsFound) {
         {"done/a.zip", "a.zip", false},
         {"backups/a.zip", "c.zip", false},
         {"../.Trash-1000/a.zip", "c.zip", false},
+        {"#recycle/a.zip", "c.zip", false},
+        {"../trashbox/a.zip", "c.zip", false},
         {"done/2026/a.zip", "c.zip", false},
     };
     for (const auto& one : cases) {

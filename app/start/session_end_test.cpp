@@ -1,5 +1,6 @@
 #include "app/start/session_end.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <QApplication>
@@ -223,21 +224,28 @@ TEST_F(SessionEnds, WhatIsSavedAfterTheUserHasDecidedIsOfferedWhenTheArchiveIsOp
     }
 }
 
-// Plasma 5 and GNOME tell no program of a logout under Wayland: its display is gone, and Qt ends it.
+// Plasma 5 and GNOME tell no program of a logout under Wayland: its display is gone, and Qt ends it. Where Qt has
+// loaded GTK for its look, as on GNOME, that mostly does so first.
 TEST_F(SessionEnds, WhatIsSavedBeforeTheDisplayGoesIsOfferedWhenTheArchiveIsOpenedAgain) {
     FilterQtMessages();
+    using Log = void(const char* domain, int level, const char* text, ...);
+    auto* const logOfGtk = reinterpret_cast<Log*>(dlsym(dlopen("libgtk-3.so.0", RTLD_LAZY), "g_log"));
+    ASSERT_TRUE(logOfGtk);
     const fs::path archive = fs::absolute("sample.zip");
-    for (const std::string text : {"saved last", "asked about"}) {
+    for (const std::string text : {"saved last", "asked about", "noticed by GTK"}) {
         SCOPED_TRACE(text);
         std::optional<ScriptedUser> user;  // closes a message for which Qt leaves no time
         const auto loseDisplay = [&] {
-            qWarning("The Wayland connection broke. Did the Wayland compositor die?");
+            if (text == "noticed by GTK")
+                logOfGtk("Gdk", 1 << 5, "Error reading events from display: Broken pipe");
+            else
+                qWarning("The Wayland connection broke. Did the Wayland compositor die?");
             user.emplace();
             QCoreApplication::exit(1);
         };
         const auto leave = [&](CMainFrame& window, uint32_t entry) {
             std::ofstream(open(window, entry)) << text;
-            if (text == "saved last") return loseDisplay();
+            if (text != "asked about") return loseDisplay();
             WhenDialogOpens([&](QWidget*) { loseDisplay(); });
             WriteBackOpenedItems(window.document(), window.document().current());
         };

@@ -1,12 +1,16 @@
 #include "common/look/gtk_theme.h"
 
 #include <dlfcn.h>
+#include <sys/types.h>
 
 #include <initializer_list>
+#include <span>
+#include <string_view>
+#include <utility>
 
 namespace {
 
-// What is needed of GTK and GObject, as their headers declare it.
+// What is needed of GTK and its libraries, as their headers declare it.
 struct Colour {
     double red, green, blue, alpha;
 };
@@ -17,6 +21,18 @@ using TextColour = void(void* style, unsigned state, Colour* colour);
 using Destroy = void(void* widget);
 using Connect = unsigned long(void* sender, const char* signal, void (*receiver)(), void* data, void* destroy,
                               int flags);
+struct LogField {
+    const char* key;
+    const char* value;
+    ssize_t length;  // below zero: it ends with a zero
+};
+using WriteLog = int(int level, const LogField* fields, size_t count, void* data);
+using SetLogWriter = void(WriteLog* write, void* data, void* destroy);
+using DisplayError = int(void* display);  // of Xlib
+using SetDisplayError = DisplayError*(DisplayError* act);
+
+void (*displayLost)();
+DisplayError* endByGtk;  // under X11
 
 void* loadedGtk() {
     return dlopen("libgtk-3.so.0", RTLD_LAZY | RTLD_NOLOAD);
@@ -31,6 +47,18 @@ Function* find(void* library, const char* name) {
 void* settingsOf(void* gtk) {
     auto* const settings = find<Settings>(gtk, "gtk_settings_get_default");
     return settings ? settings() : nullptr;
+}
+
+// Under Wayland GTK only logs that it ends the program.
+int lookForLoss(int level, const LogField* fields, size_t count, void* data) {
+    std::string_view domain, text;
+    for (const LogField& field : std::span(fields, count)) {
+        if (std::string_view(field.key) == "GLIB_DOMAIN") domain = field.value;
+        if (std::string_view(field.key) == "MESSAGE") text = field.value;
+    }
+    if (domain == "Gdk" && text.starts_with("Error ") && text.find("display") != text.npos) displayLost();
+    auto* const write = find<WriteLog>(loadedGtk(), "g_log_writer_default");
+    return write ? write(level, fields, count, data) : 0;
 }
 
 }  // namespace
@@ -58,4 +86,16 @@ void WhenGtkThemeChanges(void (*changed)()) {
     if (!settings || !connect) return;
     for (const char* signal : {"notify::gtk-theme-name", "notify::gtk-application-prefer-dark-theme"})
         connect(settings, signal, changed, nullptr, nullptr, 0);
+}
+
+void WhenGtkLosesDisplay(void (*lost)()) {
+    void* const gtk = loadedGtk();
+    auto* const setLogWriter = find<SetLogWriter>(gtk, "g_log_set_writer_func");
+    auto* const setDisplayError = find<SetDisplayError>(gtk, "XSetIOErrorHandler");
+    if (!setLogWriter || !setDisplayError || std::exchange(displayLost, lost)) return;
+    setLogWriter(lookForLoss, nullptr, nullptr);
+    endByGtk = setDisplayError([](void* display) {
+        displayLost();
+        return endByGtk(display);
+    });
 }

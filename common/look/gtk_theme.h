@@ -8,3 +8,6 @@ std::optional<bool> IsGtkThemeDark();
 
 // Calls it on the window thread whenever the user has chosen another theme.
 void WhenGtkThemeChanges(void (*changed)());
+
+// GTK has a connection to the display of its own. When that breaks, it ends the program, and calls this before.
+void WhenGtkLosesDisplay(void (*lost)());

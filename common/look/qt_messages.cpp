@@ -9,6 +9,8 @@
 #include <thread>
 #include <utility>
 
+#include "common/look/gtk_theme.h"
+
 namespace {
 
 QtMessageHandler printMessage;
@@ -53,6 +55,7 @@ void FilterQtMessages() {
 
 AtLossOfDisplay::AtLossOfDisplay(std::function<void()> act) {
     atLossOfDisplay = std::move(act);
+    WhenGtkLosesDisplay(tellLossOfDisplay);
 }
 
 AtLossOfDisplay::~AtLossOfDisplay() {
