@@ -49,10 +49,15 @@ FileNumber numberOf(const struct stat& status) {
     return {status.st_ino, static_cast<unsigned long>(major(status.st_dev)) << 20 | minor(status.st_dev)};
 }
 
+bool isKritaAutosave(const fs::path& file) {
+    return file.native().ends_with("-autosave.kra");
+}
+
 // What editors watch: the files that they show, or the folders of these.
 struct Watchable {
     std::set<FileNumber> files, folders;
     FileNumber above;  // the folder around all that
+    bool holdsAutosaves = false;
 };
 
 Watchable watchableIn(const fs::path& folder) {
@@ -63,6 +68,7 @@ Watchable watchableIn(const fs::path& folder) {
         if (lstat(path.c_str(), &status) != 0) return;
         if (S_ISREG(status.st_mode)) all.files.insert(numberOf(status));
         if (S_ISDIR(status.st_mode)) all.folders.insert(numberOf(status));
+        all.holdsAutosaves |= isKritaAutosave(path);
     };
     add(folder);
     std::error_code reason;
@@ -96,12 +102,19 @@ std::string nameOf(const fs::path& process) {
     return name;
 }
 
+bool isOwn(const fs::path& process, const std::string& name) {
+    struct stat status {};
+    return nameOf(process) == name && stat(process.c_str(), &status) == 0 && status.st_uid == geteuid();
+}
+
+bool isOwnKrita(const fs::path& process) {
+    return isOwn(process, "krita");
+}
+
 // KeePassXC hides from other programs which files it has open, but notes for its user what it has opened, the newest
 // first. It begins with all that was open at the end of its last run, so what stands behind that has been closed.
 bool hasOpenedPasswords(const fs::path& process, const std::string& mark) {
-    struct stat status {};
-    if (nameOf(process) != "keepassxc" || stat(process.c_str(), &status) != 0 || status.st_uid != geteuid())
-        return false;
+    if (!isOwn(process, "keepassxc")) return false;
     const std::string notes = ReadWhatIsThere(BaseFolder("XDG_CACHE_HOME", ".cache") / "keepassxc/keepassxc.ini");
     const auto listed = [&](const std::string& key) {
         const size_t line = notes.find("\n" + key);
@@ -118,6 +131,7 @@ bool isUsing(const fs::path& process, const std::string& mark, const Watchable& 
     const auto leadsThere = [&](const fs::path& link) { return targetOf(link).find(mark) != std::string::npos; };
     if (ReadWhatIsThere(process / "cmdline").find(mark) != std::string::npos) return true;
     if (leadsThere(process / "cwd") || leadsThere(process / "exe") || hasOpenedPasswords(process, mark)) return true;
+    if (files.holdsAutosaves && isOwnKrita(process)) return true;
     return std::ranges::any_of(entriesOf(process / "fd"), [&](const fs::path& link) {
         if (targetOf(link) == "anon_inode:inotify/") return watchesOneOf(files, process / "fdinfo" / link.filename());
         return leadsThere(link);
@@ -189,6 +203,10 @@ std::set<fs::path> FoldersBeingRead(const std::vector<fs::path>& folders, std::c
         }
     }
     return found;
+}
+
+bool IsKeptByKrita(const fs::path& file) {
+    return isKritaAutosave(file) && std::ranges::any_of(entriesOf("/proc"), isOwnKrita);
 }
 
 std::set<std::string> ProgramsUsing(const fs::path& workFolder) {

@@ -4,6 +4,7 @@
 
 #include "common/files/file_stamp.h"
 #include "common/files/folders.h"
+#include "common/files/in_use.h"
 #include "common/files/whole_file.h"
 #include "common/text/names.h"
 
@@ -50,5 +51,6 @@ bool IsLeftByEditors(const std::string& name) {
 }
 
 bool IsLeftBeside(const fs::path& file, const struct stat& status) {
-    return IsLeftByEditors(file.filename()) || isLeftByGnuCash(file, status) || isCheckpoint(file);
+    return IsLeftByEditors(file.filename()) || isLeftByGnuCash(file, status) || isCheckpoint(file) ||
+           IsKeptByKrita(file);
 }

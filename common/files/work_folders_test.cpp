@@ -37,6 +37,7 @@
 #include "common/files/told_entries.h"
 #include "common/files/whole_file.h"
 #include "common/settings/profile.h"
+#include "common/testing/eventually.h"
 #include "common/testing/pretended_disk.h"
 
 namespace fs = std::filesystem;
@@ -246,6 +247,17 @@ TEST(WorkFolders, AFileIsInUseWhileAnEditorWatchesIt) {
     RemoveOwnWorkFolders();
 }
 
+static pid_t startNamed(const char* name) {
+    const pid_t program = fork();
+    if (program == 0) {
+        prctl(PR_SET_NAME, name);
+        raise(SIGSTOP);
+        _exit(0);
+    }
+    waitpid(program, nullptr, WUNTRACED);
+    return program;
+}
+
 // The stand-in has neither the database open nor its name in its command line, as a real one that hides them.
 TEST(WorkFolders, APasswordDatabaseIsInUseWhileItsProgramRuns) {
     std::error_code reason;
@@ -256,13 +268,7 @@ TEST(WorkFolders, APasswordDatabaseIsInUseWhileItsProgramRuns) {
     const std::string shown = laid.path / "sub/edited.txt", before = "[General]\nLastDatabases=";
     std::ofstream(notes) << before << shown << "\n";
     EXPECT_TRUE(ProgramsUsing(laid.path).empty());
-    const pid_t program = fork();
-    if (program == 0) {
-        prctl(PR_SET_NAME, "keepassxc");
-        raise(SIGSTOP);
-        _exit(0);
-    }
-    waitpid(program, nullptr, WUNTRACED);
+    const pid_t program = startNamed("keepassxc");
     EXPECT_EQ(ProgramsUsing(laid.path), std::set<std::string>{"keepassxc"});
     EXPECT_TRUE(ProgramsUsing(other.path).empty());
     const std::string own = "/own.kdbx", reopened = "\nLastOpenedDatabases=";
@@ -279,6 +285,26 @@ TEST(WorkFolders, APasswordDatabaseIsInUseWhileItsProgramRuns) {
     waitpid(program, nullptr, 0);
     EXPECT_TRUE(ProgramsUsing(laid.path).empty());
     fs::remove(notes);
+    RemoveOwnWorkFolders();
+}
+
+// Taken into the archive, it would be offered in place of the painting wherever that is extracted.
+TEST(WorkFolders, WhatKritaSavesByItselfIsWorkOnlyAfterACrash) {
+    std::error_code reason;
+    const fs::path opened = CreateTempWorkFolder("opened", reason);
+    const LaidFolder laid = layFiles(opened), other = layFiles(opened, "other");
+    const size_t before = laid.work().size();
+    const fs::path autosave = laid.path / "sub/edited.txt-autosave.kra";
+    std::ofstream(autosave) << "painted since";
+    if (!ProgramsUsing(laid.path).empty()) GTEST_SKIP() << "a real one runs";
+    const pid_t krita = startNamed("krita");
+    EXPECT_EQ(laid.work().size(), before);
+    EXPECT_EQ(ProgramsUsing(laid.path), std::set<std::string>{"krita"}) << "it will save there";
+    EXPECT_TRUE(ProgramsUsing(other.path).empty());
+    kill(krita, SIGKILL);
+    waitpid(krita, nullptr, 0);
+    // Another run of the tests may have its own for a moment.
+    EXPECT_TRUE(eventually([&] { return std::ranges::count(laid.work(), autosave) == 1; }));
     RemoveOwnWorkFolders();
 }
 
