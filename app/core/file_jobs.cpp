@@ -159,7 +159,8 @@ private:
         };
         const bool keepsLink = m_options.followLinks;
         if (m_moves) return MoveFile(source, keepsLink ? BehindLinks(target) : target, replace, trouble, watch);
-        if (!fs::is_symlink(status) || m_options.followLinks) return CopyFile(source, target, replace, trouble, watch);
+        if (!fs::is_symlink(status) || m_options.followLinks)
+            return CopyFile(source, target, replace, trouble, watch, m_options.rights);
         trouble.clear();
         return CopyLink(source, target, replace, trouble);
     }

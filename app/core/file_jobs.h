@@ -9,6 +9,8 @@
 #include <system_error>
 #include <vector>
 
+#include "common/files/move_file.h"
+
 class QWidget;
 enum class ProgressKind;
 
@@ -46,6 +48,7 @@ struct FileJobOptions {
     // To files: a copied link would be the same file under another name, or lead nowhere, and one that is in the way
     // keeps being a link to the new contents.
     bool followLinks = false;
+    CopyRights rights = CopyRights::OfSource;
     // What goes for good may have changed while the user was asked about that, or while others went. False: it stays.
     // Asked for each item, and then for everything in a folder.
     std::function<bool(const std::string& path)> mayStillGo = {};

@@ -187,7 +187,8 @@ bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* ow
     if (stays) wish.replaces = false;
     const FileJobOptions options{.existing = wish.replaces ? FileJobOptions::All : FileJobOptions::Ask,
                                  .noQuestions = true,
-                                 .followLinks = true};
+                                 .followLinks = true,
+                                 .rights = CopyRights::OfPlace};  // whoever shares that folder may change it
     // Of its folder, which may be a link, it would say that the disk is gone.
     const auto isTaken = [&wish](const FileJobResult::Failure& failure) {
         return failure.path == wish.path && failure.reason == std::errc::file_exists;

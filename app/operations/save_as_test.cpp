@@ -1231,6 +1231,30 @@ TEST_F(SavingAs, APrivateArchiveStaysPrivateInAnotherFormat) {
     EXPECT_EQ(fs::status(tab().path).permissions(), fs::perms(0600));
 }
 
+// Colleagues may change the one of a shared folder, and nobody else reads a private one.
+TEST_F(SavingAs, WhoeverMayUseTheReplacedArchiveMayUseTheNewOne) {
+    const struct {
+        const char *type, *name;
+        mode_t mode;
+    } cases[] = {{"現在の形式", "shared.zip", 0664}, {"現在の形式", "private.zip", 0600}, {"7Z", "shared.7z", 0664}};
+    ASSERT_TRUE(run("echo text > doc && zip -q a.zip doc && chmod 644 a.zip"));
+    for (const auto& old : cases) {
+        std::ofstream(folder / old.name) << "old";
+        chmod((folder / old.name).c_str(), old.mode);
+        ASSERT_TRUE(document.openArchive(folder / "a.zip"));
+        WhenDialogOpens([&](QWidget* dialog) {
+            ChooseFileType(*qobject_cast<QFileDialog*>(dialog), old.type);
+            dialog->findChild<QLineEdit*>("fileNameEdit")->setText(old.name);
+            WhenDialogOpens(
+                [](QWidget* question) { qobject_cast<QMessageBox*>(question)->button(QMessageBox::Yes)->click(); });
+            dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
+        });
+        SaveArchiveAs(document, nullptr);
+        EXPECT_EQ(tab().path, folder / old.name);
+        EXPECT_EQ(fs::status(tab().path).permissions(), fs::perms(old.mode)) << old.name;
+    }
+}
+
 TEST_F(SavingAs, EntriesWithSeveralPasswordsGetANewOneTogether) {
     ASSERT_TRUE(
         run("echo a > a && echo b > b && 7z a -tzip -mem=AES256 -pone s.zip a >/dev/null && 7z a -tzip -mem=AES256 "

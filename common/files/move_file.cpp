@@ -68,9 +68,18 @@ bool isChangedSince(const fs::path& source, const struct stat& before) {
     return IsThere(source) && !now.hasContentsOf(then);
 }
 
+// Whatever the rights of its place: a private file stays private, and a program can be run.
+void keepUse(const fs::path& source, mode_t mode, const SafeFile& copy) {
+    struct stat made = {};
+    const bool isProgram = mode & S_IXUSR;
+    if (isProgram && fstat(copy.descriptor(), &made) == 0)
+        fchmod(copy.descriptor(), (made.st_mode & 07777) | (made.st_mode & 0444) >> 2);
+    HideLike(source, copy.path());
+}
+
 // A copy goes to the disk at once when something else was there before, or when the source goes afterwards.
 bool copyRegular(const fs::path& source, const fs::path& target, bool replace, bool sourceGoes, std::error_code& reason,
-                 const CopyWatcher& watcher) {
+                 const CopyWatcher& watcher, CopyRights rights) {
     reason.clear();
     const Descriptor from(open(source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     struct stat status = {}, there = {};
@@ -99,20 +108,25 @@ bool copyRegular(const fs::path& source, const fs::path& target, bool replace, b
         reason = std::make_error_code(std::errc::file_exists);
         return false;
     }
-    const bool keepsMode = !IsLentFile(source);
+    const bool isOfPlace = rights == CopyRights::OfPlace;
+    const bool keepsMode = !isOfPlace && !IsLentFile(source);
     // Nobody else reads a private file while it is copied.
     if (keepsMode) fchmod(file.descriptor(), (status.st_mode & 0777) | 0600);
+    if (isOfPlace) HideLike(source, file.path());
     if (!copyContents(from.get(), file.descriptor(), watcher, reason)) return false;
     // A disk in a network may tell of an end where only the connection has ended.
     if (fstat(file.descriptor(), &there) == 0 && there.st_size < status.st_size) {
         reason = std::make_error_code(std::errc::io_error);
         return false;
     }
-    file.keepAttributes();
+    if (!isOfPlace) file.keepAttributes();
     if (keepsMode) fchmod(file.descriptor(), status.st_mode & 0777);
     CopyAttributes(from.get(), file.descriptor());
     file.setTimes({status.st_atim, status.st_mtim});
-    const auto mayStay = [&] { return !sourceGoes || !isChangedSince(source, status); };
+    const auto mayStay = [&] {  // by now it has the rights of what it replaces
+        if (isOfPlace) keepUse(source, status.st_mode, file);
+        return !sourceGoes || !isChangedSince(source, status);
+    };
     const bool isDone = file.commit(reason, replace ? SafeFile::Replace : SafeFile::Keep,
                                     sourceGoes || replaces ? SafeFile::ToDisk : SafeFile::Later, mayStay);
     if (reason == std::errc::operation_canceled) reason = std::make_error_code(std::errc::device_or_resource_busy);
@@ -122,8 +136,8 @@ bool copyRegular(const fs::path& source, const fs::path& target, bool replace, b
 }  // namespace
 
 bool CopyFile(const fs::path& source, const fs::path& target, bool replace, std::error_code& reason,
-              const CopyWatcher& watcher) {
-    return copyRegular(source, target, replace, false, reason, watcher);
+              const CopyWatcher& watcher, CopyRights rights) {
+    return copyRegular(source, target, replace, false, reason, watcher, rights);
 }
 
 // The new link stands before the old target goes: not every file system takes links.
@@ -149,7 +163,8 @@ bool MoveFile(const fs::path& source, const fs::path& target, bool replace, std:
     if (lstat(source.c_str(), &status) != 0) return failWithLastError(reason);
     if (S_ISLNK(status.st_mode)) {
         if (!CopyLink(source, target, replace, reason)) return false;
-    } else if (!copyRegular(source, target, replace, true, reason, watcher) || !FlushFile(target, reason)) {
+    } else if (!copyRegular(source, target, replace, true, reason, watcher, CopyRights::OfSource) ||
+               !FlushFile(target, reason)) {
         return false;  // unflushed, a power cut may leave it its hidden name, under which the next start removes it
     }
     return unlink(source.c_str()) == 0 || failWithLastError(reason);

@@ -10,10 +10,14 @@
 // Learns how many bytes have been copied. Its false stops the copy (operation_canceled), of which nothing stays.
 using CopyWatcher = std::function<bool(uint64_t bytes)>;
 
-// Keeps mode, times and extended attributes. Onto itself it is refused. Links are followed. Only a copy of what a mail
-// program has handed out (lent_file.h) has the mode of any new file there: that program hides all of it.
+// OfPlace: those of the file that the copy replaces, else those of any new file there. A private file stays private,
+// and a program can still be run.
+enum class CopyRights { OfSource, OfPlace };
+
+// Keeps times and extended attributes. Onto itself it is refused. Links are followed. A copy of what a mail program has
+// handed out (lent_file.h) never has that one's mode: that program hides all of it.
 bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target, bool replace,
-              std::error_code& reason, const CopyWatcher& watcher = {});
+              std::error_code& reason, const CopyWatcher& watcher = {}, CopyRights rights = CopyRights::OfSource);
 inline bool CopyFile(const std::filesystem::path& source, const std::filesystem::path& target,
                      std::error_code& reason) {
     return CopyFile(source, target, true, reason);

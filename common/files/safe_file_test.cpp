@@ -315,6 +315,25 @@ TEST_F(SafeFiles, RefusesWhatIsNoFile) {
     }
 }
 
+TEST_F(SafeFiles, ACopyCanHaveTheRightsOfItsPlace) {
+    const mode_t before = umask(002);
+    const fs::path copy = folder / "copy";
+    const struct {
+        mode_t source, replaced, made;
+    } cases[] = {{0644, 0664, 0664}, {0644, 0600, 0600}, {0600, 0664, 0600}, {0755, 0664, 0775},
+                 {0644, 0, 0664},    {0600, 0, 0600},    {0750, 0, 0770}};
+    for (const auto& [source, replaced, made] : cases) {
+        chmod(target.c_str(), source);
+        fs::remove(copy);
+        if (replaced) put(copy, "other");
+        if (replaced) chmod(copy.c_str(), replaced);
+        EXPECT_TRUE(CopyFile(target, copy, true, reason, {}, CopyRights::OfPlace)) << reason.message();
+        EXPECT_EQ(modeOf(copy), made) << std::oct << source << " onto " << replaced;
+        EXPECT_EQ(read(copy), "old");
+    }
+    umask(before);
+}
+
 TEST_F(SafeFiles, CopiesWithTimesButNotOntoItself) {
     const fs::path copy = folder / "copy", twin = folder / "twin";
     chmod(target.c_str(), 0750);
