@@ -247,6 +247,19 @@ TEST_F(PasswordCommands, FindsCopiesDeletesAndOpens) {
     EXPECT_EQ(window.document().current().path, archive);
 }
 
+TEST_F(PasswordCommands, TheListGivesThePasswordOfTheArchiveThatHasTheNameNow) {
+    const fs::path made = folder / "secret (1).zip";
+    write(made, "new");
+    ArcPasswords().RememberArcPassword(made, "of the new one");
+    fs::rename(made, archive);
+    inManager({}, [&](QWidget* manager) {
+        Control<QComboBox>(manager, Manager::SearchText)->setEditText("secret.zip");
+        Press(manager, Manager::Find);
+        Press(manager, Manager::Copy);
+    });
+    EXPECT_EQ(QApplication::clipboard()->text(), "of the new one");
+}
+
 TEST_F(PasswordCommands, ANewPasswordIsStoredBeforeItsArchiveHasIt) {
     ASSERT_TRUE(ArcPasswords().SetMasterPassword("master", Authentication::MasterPassword));
     const auto afterACrash = [&] {

@@ -148,13 +148,11 @@ void CMemArcPassData::RememberArcPassword(const std::string& archive, const std:
 std::optional<std::string> CMemArcPassData::find(const std::string& path, const std::string& digest) {
     const std::lock_guard guard(m_lock);
     synchronize();
-    const auto there = m_known.find(path);
-    const auto isAlike = [&](const auto& other) { return !digest.empty() && other.second.digest == digest; };
-    const auto twin = there != m_known.end() && isAlike(*there) ? there : std::ranges::find_if(m_known, isAlike);
-    if (twin == m_known.end()) return there == twin ? std::nullopt : std::optional(there->second.password);
-    const std::string password = twin->second.password;
-    if (twin == there) return password;
-    replaceRecord(m_known, path, twin->second);
+    const auto found = FindPasswordRecord(m_known, path, digest);
+    if (found == m_known.end()) return std::nullopt;
+    const std::string password = found->second.password;
+    if (found->first == path) return password;
+    replaceRecord(m_known, path, found->second);
     m_changed.insert(path);
     synchronize();
     return password;

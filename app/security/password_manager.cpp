@@ -11,6 +11,7 @@
 #include <QRadioButton>
 
 #include "app/core/file_dialogs.h"
+#include "app/core/look_up.h"
 #include "app/security/arc_passwords.h"
 #include "app/security/master_key.h"
 #include "app/security/master_password_dialog.h"
@@ -189,11 +190,18 @@ private:
         showRecord();
     }
 
+    // A new archive may have got the name of a former one in the file manager. What is copied here goes to whoever
+    // received the archive, and must open it.
+    std::string presentPassword(const std::string& archive) const {
+        const auto digest = LookUpAtOnce([archive] { return ArchiveDigest(archive); });
+        return FindPasswordRecord(m_records, archive, digest.value_or(""))->second.password;
+    }
+
     void showRecord() {
-        const auto record = m_records.find(m_tree->currentArchive().value_or(""));
-        const bool isRecord = record != m_records.end();
+        const std::string archive = m_tree->currentArchive().value_or("");
+        const bool isRecord = m_records.contains(archive);
         m_password->setEchoMode(m_readable->isChecked() ? QLineEdit::Normal : QLineEdit::Password);
-        m_password->setText(isRecord ? ToQString(record->second.password) : QString());
+        m_password->setText(isRecord ? ToQString(presentPassword(archive)) : QString());
         for (QPushButton* one : {m_copy, m_delete, m_openButton}) one->setEnabled(isRecord);
     }
 

@@ -74,6 +74,15 @@ std::string ArchiveDigest(const std::string& path) {
     return Xxh64Text(sample);
 }
 
+PasswordRecords::const_iterator FindPasswordRecord(const PasswordRecords& records, const std::string& path,
+                                                   const std::string& digest) {
+    const auto there = records.find(path);
+    const auto isAlike = [&](const auto& other) { return !digest.empty() && other.second.digest == digest; };
+    if (there != records.end() && isAlike(*there)) return there;
+    const auto twin = std::ranges::find_if(records, isAlike);
+    return twin == records.end() ? there : twin;
+}
+
 std::string FormatPasswordData(const PasswordRecords& records) {
     std::string text;
     for (const auto& [path, record] : records) text += linesOf(path, record, "\n");

@@ -17,6 +17,10 @@ using PasswordRecords = std::map<std::string, CArcPass>;  // by the archive's pa
 // XXH64 of the size and of samples of the contents, as 16 digits; empty for a file that is empty or cannot be read.
 std::string ArchiveDigest(const std::string& path);
 
+// The record of the archive that lies at the path now: the one with its contents, else the one with its path.
+PasswordRecords::const_iterator FindPasswordRecord(const PasswordRecords& records, const std::string& path,
+                                                   const std::string& digest);
+
 // The plain text of password.dat: for each record the path, the kind digit with the digest, and the password, each on a
 // line. A path that holds a line break or is no UTF-8 is written as a "file://" address. Such a password is
 // percent-encoded too, and a "%" at the end of the second line says so.
