@@ -189,6 +189,17 @@ TEST_F(PasswordCommands, ABlankBehindANewerMasterPasswordThanTheRestoredSettings
     EXPECT_EQ(ArcPasswords().FindArcPassword(archive), "of the archive");
 }
 
+TEST_F(PasswordCommands, AnOldMasterPasswordWithABlankOpensItsFileWhenTheSettingsAreLost) {
+    storeAndLock("old ");
+    DeleteProfileValue({"Option", "PassManageMasterKey"});
+    DeleteProfileValue({"Option", "UseWindowHello"});
+    inManager({typeEverywhere("old ")}, [](QWidget* manager) {
+        Press(manager, Manager::ByMaster);
+        Press(manager, Manager::SetMaster);
+    });
+    EXPECT_EQ(ArcPasswords().FindArcPassword(archive), "of the archive");
+}
+
 TEST_F(PasswordCommands, WhoeverDeclinesToUnlockIsNotAskedAgainByTheSameCommand) {
     storeAndLock("master");
     Answering({}, [&] { window.openArchives({archive}); });

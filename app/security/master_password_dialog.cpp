@@ -32,6 +32,11 @@ private:
         return IsMasterKey(password) || (m_mode == Mode::Unlock && PasswordFile().isOpenedBy(password));
     }
 
+    // When the settings were lost, and the file was not.
+    bool isKnownFromBefore(const std::string& password) override {
+        return m_mode == Mode::Set && PasswordFile().isOpenedBy(password);
+    }
+
     bool take(const std::string& password) override {
         if (!(m_mode == Mode::Unlock ? unlock(password)
                                      : ChangeMasterKey(this, password, Authentication::MasterPassword)))

@@ -121,6 +121,7 @@ bool MasterPasswordForm::isTypedRightly() {
 
 void MasterPasswordForm::accept() {
     if (!isTypedRightly()) return;
-    const bool isNew = m_confirmation != nullptr;
-    if (take(isNew ? newPasswordOf(m_password) : asKnown(textOf(m_password)))) done(Button::Ok);
+    const std::string typed = textOf(m_password);
+    const bool isNew = m_confirmation && !isKnownFromBefore(typed);
+    if (take(isNew ? newPasswordOf(m_password) : asKnown(typed))) done(Button::Ok);
 }

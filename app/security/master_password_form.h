@@ -30,6 +30,8 @@ protected:
 
     virtual bool isCurrent(const std::string& password) = 0;
     virtual bool take(const std::string& password) = 0;  // false keeps the dialog open
+    // Whether a password that is set now has had that use before. Then its blanks belong to it.
+    virtual bool isKnownFromBefore(const std::string& /*password*/) { return false; }
 
     std::string current();                                 // empty unless it is being changed
     void showCurrent(const QString& text, bool editable);  // what cannot be edited is not checked

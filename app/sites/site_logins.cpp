@@ -59,6 +59,16 @@ MasterPasswordForm::Options formOptions(MasterPasswordMode mode, bool masked) {
             .masked = masked};
 }
 
+// Another window may have changed the master password since the site was loaded.
+void refreshLogin(CMyFtp& site) {
+    if (CallCryptAes(masterPassword(), site.sealedUser)) return;
+    for (const CMyFtp& stored : LoadFtpSites()) {
+        if (stored.name != site.name || stored.host != site.host) continue;
+        site.sealedUser = stored.sealedUser;
+        site.sealedPassword = stored.sealedPassword;
+    }
+}
+
 class UnlockDialog : public MasterPasswordForm {
 public:
     explicit UnlockDialog(QWidget* owner)
@@ -133,6 +143,7 @@ bool ReadSiteCredentials(QWidget* owner, CMyFtp& site) {
     if (site.user.empty() && !site.sealedUser.empty()) {
         if (!UnlockFtpLogins(owner)) return false;
         if (HoldsFtpMasterPassword()) {
+            refreshLogin(site);
             site.user = CallCryptAes(masterPassword(), site.sealedUser).value_or("");
             site.password = CallCryptAes(masterPassword(), site.sealedPassword).value_or("");
         }

@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include <QCheckBox>
+#include <QComboBox>
 #include <QLineEdit>
 #include <csignal>
 #include <map>
@@ -93,6 +94,7 @@ TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
 
     // In a window that was opened later, where the present password is typed with a blank.
     ForgetFtpMasterPassword();
+    FtpHostPage earlier;
     {
         FtpHostPage later;
         typeIntoNext({{MasterPasswordControl::Current, "second "},
@@ -105,6 +107,12 @@ TEST(SiteStore, LoginsSurviveRenamingCopyingAndANewMasterPassword) {
     ASSERT_EQ(LoadFtpSites().size(), 3u);
     EXPECT_EQ(storedLogin(0, "new"), "three me louder");
     EXPECT_EQ(storedLogin(1, "new"), "コピー ～  (1) three me hush");
+
+    // A window that has the logins as they were before keeps them.
+    Control<QComboBox>(&earlier, HostControl::Sites)->setCurrentIndex(0);
+    typeIntoNext({});
+    Press(&earlier, HostControl::Edit);
+    EXPECT_EQ(storedLogin(0, "new"), "three me louder");
 
     // One login that cannot be read leaves all of them under the old password.
     WriteProfileBinary(Setting("FtpSite\\%s", "PassWord").of("コピー ～ three"), "damaged");

@@ -349,6 +349,10 @@ bool NameCoding::isGuessed() const {
     return !unexplained().empty() || (m_page == eucJp && m_mayBeEucJp);
 }
 
+bool NameCoding::isGuessed(std::string_view name) const {
+    return isGuessed() && (!IsValidUtf8(name) || Utf8Doubt(name).exists);
+}
+
 std::optional<std::string> NameCoding::read(std::string_view name) const {
     if (IsValidUtf8(name)) {
         if (!isOldInDoubt(name)) return std::string(name);

@@ -30,6 +30,7 @@ public:
     bool isPerhapsEucJp() const { return m_mayBeEucJp && !m_hasOtherThanEuc && m_likelierEucJp > clearlyEucJp; }
     // What the names look like here may be nothing that anybody has written.
     bool isGuessed() const;
+    bool isGuessed(std::string_view name) const;                              // and this one is no letters of UTF-8
     bool isSurelyJapanese() const { return m_hasKana && m_strange.empty(); }  // where that page was tried
     bool prefersPage() const { return !m_hasUtf8 && (m_hasOther || m_hasUnusualLetters); }
 

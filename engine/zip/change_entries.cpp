@@ -6,7 +6,6 @@
 #include "common/text/coding.h"
 #include "common/text/names.h"
 #include "common/text/texts.h"
-#include "common/text/utf8_doubt.h"
 #include "engine/frontend/change_plan.h"
 #include "engine/frontend/selection.h"
 #include "engine/zip/new_archive.h"
@@ -117,7 +116,7 @@ int ConvertZipNames(EngineRun& run) {
     const std::vector<std::string> paths = pathsOf(zip);
     // A page that leaves some of the names unread is a wrong one, and those that it seems to read would lose their
     // letters for good.
-    const bool isWrongPage = zip.old().names().isGuessed() && !std::ranges::all_of(paths, IsValidUtf8);
+    const bool isWrongPage = !std::ranges::all_of(paths, IsValidUtf8);
     std::vector<Fate> fates(paths.size());
     std::unordered_set<std::string> taken;
     for (uint32_t index = 0; index < paths.size(); ++index) {
@@ -126,8 +125,7 @@ int ConvertZipNames(EngineRun& run) {
         taken.insert(path);
         const bool isMarked = IsAscii(path) || (entry.flags & ZipFlagUtf8);
         if (path == entry.rawName && isMarked) continue;
-        const bool isGuess =
-            entry.hasUnmarkedName() && (!IsValidUtf8(entry.rawName) || Utf8Doubt(entry.rawName).exists);
+        const bool isGuess = entry.hasUnmarkedName() && zip.old().names().isGuessed(entry.rawName);
         if (isWrongPage && IsValidUtf8(path) && isGuess) continue;
         if (IsValidUtf8(path)) {
             fates[index].change.emplace().name = path;

@@ -101,6 +101,15 @@ public:
     bool hasOwnLineEnds() override { return !system().empty() && system().find("UNIX") == std::string::npos; }
     bool isWindows() override { return system().find("Windows") != std::string::npos; }
 
+    // Windows' own server has old clients in mind and has to be asked. The oldest ones refuse.
+    bool useUtf8(bool wanted) override {
+        FtpReply reply;
+        if (wanted == m_wantsUtf8 || !isWindows()) return m_hasUtf8;
+        m_wantsUtf8 = wanted;
+        if (!m_control.ask(wanted ? "OPTS UTF8 ON" : "OPTS UTF8 OFF", reply) && reply.isDone()) m_hasUtf8 = wanted;
+        return m_hasUtf8;
+    }
+
     // The folder is entered and not named in the command, where servers would take "*" and "-" for more than letters.
     SiteError list(const std::string& folder, std::vector<RemoteItem>& items, std::string& text) override {
         if (SiteError error = m_control.run("CWD " + folder)) return error;
@@ -483,6 +492,7 @@ private:
     Endpoint m_peer;
     std::string m_home;
     bool m_extended = false;  // EPSV in place of PASV
+    bool m_wantsUtf8 = false, m_hasUtf8 = false;
     // Learnt as they are needed.
     std::optional<std::string> m_system;
     std::optional<bool> m_asText, m_listsHidden, m_listsItself, m_endsListings, m_tellsTimes;

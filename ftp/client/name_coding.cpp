@@ -1,6 +1,7 @@
 #include "ftp/client/name_coding.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <unordered_set>
 #include <utility>
@@ -154,8 +155,15 @@ std::string NameCoder::readPath(std::string_view bytes) const {
            (IsPrintableAscii(last) ? name : decode(last, codingOf(last)).value_or(name));
 }
 
+bool NameCoder::mayBeUtf8() const {
+    return std::ranges::all_of(std::array{listed, written}, [](TextCoding chosen) {
+        return chosen == TextCoding::Guess || chosen == TextCoding::Utf8;
+    });
+}
+
 TextCoding NameCoder::codingOfNewNames() const {
-    const TextCoding unknown = isWindows && !m_hasUtf8 ? TextCoding::Old : TextCoding::Utf8;
+    const bool isOld = isWindows && !isAgreedUtf8 && !m_hasUtf8;
+    const TextCoding unknown = isOld ? TextCoding::Old : TextCoding::Utf8;
     return written != TextCoding::Guess ? written : listed != TextCoding::Guess ? listed : usual().value_or(unknown);
 }
 

@@ -29,6 +29,9 @@ public:
     TextCoding written = TextCoding::Guess;  // of new names; Guess: as the names that the site has, else UTF-8
     // Whose server reads all names in its old page. Several in UTF-8 can become one there, so that is the guess then.
     bool isWindows = false;
+    bool isAgreedUtf8 = false;  // that server has agreed to read them in UTF-8, and lists them so
+
+    bool mayBeUtf8() const;  // unless the user has chosen another coding
 
     // Before the folder's names are read, and again before it gets new ones when others were read meanwhile.
     void enter(const std::string& folder);

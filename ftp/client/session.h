@@ -27,6 +27,9 @@ public:
     virtual SiteError ping() = 0;
     virtual bool hasOwnLineEnds() = 0;  // whether the server's text files may differ from those here
     virtual bool isWindows() { return false; }
+    // Asks a server for UTF-8 that else reads and lists names in its old page, or for that page again. Tells whether it
+    // has agreed to UTF-8.
+    virtual bool useUtf8(bool /*wanted*/) { return false; }
 
     // `text` is the listing as the server wrote it. After a Cut both hold what there is of it.
     virtual SiteError list(const std::string& folder, std::vector<RemoteItem>& items, std::string& text) = 0;

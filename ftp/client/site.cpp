@@ -129,7 +129,20 @@ SiteError Site::open() {
     m_home = RemotePath(m_session->home());
     const auto zone = m_zones.find({m_login.host, m_login.port});
     if (zone != m_zones.end()) m_session->assumeZone(zone->second);
+    agreeOnNames();
     return {};
+}
+
+// Before each call, since the user may have chosen another coding since the connection was made.
+void Site::agreeOnNames() {
+    const bool isUtf8 = m_session->useUtf8(m_names.mayBeUtf8());
+    if (isUtf8 == m_names.isAgreedUtf8) return;
+    NameCoder fresh;  // what was learnt of the names holds no longer
+    fresh.listed = m_names.listed;
+    fresh.written = m_names.written;
+    fresh.isAgreedUtf8 = isUtf8;
+    m_names = std::move(fresh);
+    m_folderBytes.clear();
 }
 
 SiteError Site::connect() {
@@ -181,6 +194,7 @@ SiteError Site::bytesOf(const std::string& path, std::string& bytes) {
 }
 
 SiteError Site::call(const std::string& path, const std::function<SiteError(const std::string&)>& work) {
+    if (m_session) agreeOnNames();
     std::string bytes;
     if (SiteError error = bytesOf(path, bytes)) return error;
     if (!m_session && !m_lost) m_lost = open();

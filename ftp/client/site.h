@@ -122,6 +122,7 @@ private:
     SiteError ping();  // without an answer the session is given up
     SiteError connect();
     SiteError open();
+    void agreeOnNames();
     SiteError bytesOf(const std::string& path, std::string& bytes);
     SiteError call(const std::string& path, const std::function<SiteError(const std::string& bytes)>& work);
     // The session's own work, whose names are bytes already.

@@ -734,6 +734,18 @@ TEST_F(Sites, TheFirstNamesOnWindowsAreInItsOldPage) {
     }
 }
 
+// Its old page lacks letters, so such a file could not even be opened.
+TEST_F(Sites, WindowsIsAskedForNamesInUtf8) {
+    start("pyftpdlib", {"windows", "asked-for-utf8"});
+    server->put("보고서.txt", "text");
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(listed(server->path()), Names{"보고서.txt"});
+    EXPECT_EQ(site.names().codingOfNewNames(), TextCoding::Utf8);
+    site.names().listed = site.names().written = TextCoding::Old;
+    EXPECT_EQ(connect().line(), "");
+    EXPECT_EQ(listed(server->path()), Names{"???.txt"}) << "where the user has chosen that page";
+}
+
 // On a site that has both, links lead to a page by the bytes of its name.
 TEST_F(Sites, NewNamesAreWrittenAsThoseOfTheFolderThatTheyComeInto) {
     start("vsftpd");

@@ -47,7 +47,7 @@ def quirky_handler(quirks):
         absences = 0
         breaks = 2 if bad_second else 1
         stored = lists = 0
-        stores_late = False
+        stores_late = is_utf8 = False
         written = {}
 
         def on_connect(self):
@@ -69,6 +69,9 @@ def quirky_handler(quirks):
                     return self.respond("450 Not now.")
                 listing = b"".join(self.fs.format_list(path, self.fs.listdir(path))).decode()
                 return self.answer_with(listing[:-5] if bad_second[0] == "second-halved" else "")
+            if "asked-for-utf8" in quirks and not self.is_utf8:
+                listing = b"".join(self.fs.format_list(path, self.fs.listdir(path))).decode()
+                return self.push_dtp_data(listing.encode("cp932", "replace"), cmd="LIST")
             if "dos" in quirks:
                 return self.answer_with("01-31-24  03:04PM       <DIR>          docs\r\n"
                                         "01-31-24  12:04AM                    5 a b.txt\r\n")
@@ -212,6 +215,12 @@ def quirky_handler(quirks):
 
         def ftp_MDTM(self, path):
             return self.respond("500 What?") if "timeless" in quirks else super().ftp_MDTM(path)
+
+        def ftp_OPTS(self, line):
+            if "asked-for-utf8" not in quirks or not line.startswith("UTF8"):
+                return super().ftp_OPTS(line)
+            self.is_utf8 = line == "UTF8 ON"
+            self.respond("200 OPTS UTF8 command successful.")
 
         def ftp_SYST(self, line):
             return self.respond("215 Windows_NT") if "windows" in quirks else super().ftp_SYST(line)

@@ -5,6 +5,7 @@
 #include "common/archives/bytes.h"
 #include "common/archives/volumes.h"
 #include "common/files/safe_file.h"
+#include "common/text/coding.h"
 #include "common/text/texts.h"
 #include "engine/formats/cab/blocks.h"
 #include "engine/formats/cab/lzx_encoder.h"
@@ -468,6 +469,20 @@ TEST_F(Cab, DeletingRenamingAndEditing) {
         EXPECT_TRUE(result.archiveGone);
         EXPECT_FALSE(fs::exists(archive));
     }
+}
+
+// Who answers the question for the page with the usual one, though it does not read all names, can still choose
+// another.
+TEST_F(Cab, ConvertsNoNamesThatAWrongPageSeemsToRead) {
+    constexpr int western = 1252;
+    host.codePage = [](void*, const char*, size_t) { return 932; };
+    writeForeign(0, {"abcdefgh"},
+                 {fileOf(EncodeText("Señor.txt", western), 0), fileOf(EncodeText("“a”.txt", western), 4)});
+    EXPECT_EQ(run('U'), ArcSomeFailed);
+    ForgetNameCodePage(archive);
+    host.codePage = [](void*, const char*, size_t) { return western; };
+    EXPECT_EQ(run('U'), ArcDone) << failures();
+    EXPECT_EQ(list(), "Señor.txt “a”.txt");
 }
 
 TEST_F(Cab, CabinetsOfOtherMakers) {

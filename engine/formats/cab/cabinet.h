@@ -110,6 +110,7 @@ public:
     const std::vector<CabVolume>& volumes() const { return m_parts; }
     const std::vector<CabFolder>& folders() const { return m_data; }
     const std::vector<CabFile>& files() const { return m_entries; }
+    const NameCoding& names() const { return m_names; }  // of those without a mark
     bool isSet() const { return m_parts.size() > 1 || !m_parts[0].previous.empty() || !m_parts[0].next.empty(); }
     bool isDamaged() const;  // the tables of a volume break off
     bool lacksFiles() const;

@@ -328,12 +328,20 @@ private:
 
     bool nameInUtf8() {
         keepAll();
+        // As in a ZIP: what a page that leaves some names unread seems to read of the others stays as it is.
+        const bool isWrongPage = !std::ranges::all_of(m_cabinet.files(), IsValidUtf8, &CabFile::path);
         std::unordered_set<std::string> taken;
         bool changes = false;
         for (CabPlan::File& file : m_plan.files) {
             const std::string path = FreeEntryName(NfdToNfcName(file.entry.path, true), taken);
             taken.insert(path);
-            if (file.entry.attributes & CabFile::Utf8Name && path == file.entry.path) continue;
+            const bool isMarked = file.entry.attributes & CabFile::Utf8Name;
+            if (isMarked && path == file.entry.path) continue;
+            if (!IsValidUtf8(path)) {
+                m_run.failed(path, GetText(Str::NameHasForbiddenCharacters));
+                continue;
+            }
+            if (isWrongPage && !isMarked && m_cabinet.names().isGuessed(file.entry.stored)) continue;
             CabFile changed = file.entry;
             changed.rename(path);
             if (!canBeNamed(changed)) continue;
