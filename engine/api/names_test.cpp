@@ -222,39 +222,6 @@ TEST_P(UnmarkedNames, KeepTheirBytesWhenNobodyHereCanReadThem) {
     }
 }
 
-// Other programs may read such names in their own way. A map layer is several files, which they look for side by side.
-TEST_P(UnmarkedNames, StayAlikeWhenOneIsReplaced) {
-    if (GetParam().type != ArchiveTypeCode::Zip) return;
-    struct Case {
-        const char *folder, *mode;
-        bool isMarked;
-    };
-    // A backslash divides folders only in entries of Windows, which have no room for permissions.
-    for (const auto& [top, mode, isMarked] :
-         {Case{"表町/", "644", false}, {"表町\\", "644", false}, {"表町\\", "600", true}}) {
-        SCOPED_TRACE(std::string(top) + mode);
-        ForgetNameCodePage(archive);
-        std::vector<MadeEntry> entries;
-        for (const char* name : {"井戸.shp", "井戸.dbf"})
-            entries.push_back({.name = EncodeText(top + std::string(name), japanese), .contents = "x", .madeBy = 20});
-        write(makeZip(entries).all());
-        fs::create_directories(out / "表町");
-        const fs::path edited = out / "表町" / "井戸.dbf";
-        std::ofstream(edited) << "y";
-        fs::permissions(edited, static_cast<fs::perms>(std::stoi(mode, nullptr, 8)));
-        command.letter = 'a';
-        command.archive = archive;
-        command.baseFolder = out;
-        command.outputFolder.clear();
-        command.names = {{"表町/井戸.dbf"}};
-        command.overwrite = Overwrite::All;
-        EXPECT_EQ(runCommand(command, &host, result), ArcDone) << failures();
-        EXPECT_EQ(listed(), "表町/井戸.shp 表町/井戸.dbf");
-        const std::string bytes = read(archive);
-        EXPECT_EQ(bytes.find(entries[1].name) == bytes.npos, isMarked);
-    }
-}
-
 // One strange name is no reason to give up the mark that lets everybody read the others.
 TEST_P(UnmarkedNames, LeaveNewOnesMarkedWhereOnlyOneIsStrange) {
     if (GetParam().type != ArchiveTypeCode::Zip) return;

@@ -80,9 +80,8 @@ ChangePlan planRenaming(EngineRun& run, const OldEntries& old, bool mayReplace =
 // The names that do not say how their bytes stand for text are judged together, so one that goes may have told how to
 // read the others. Those that would be read otherwise without it are renamed to what they are called now: new names are
 // marked. Every plan above has seen to that.
-// What replaces an entry takes the bytes of its name: programs that read them otherwise would find it in another folder
-// than the files that belong to it. Where no known coding explains the names, whoever made the archive still can read
-// them, and new entries take the bytes of their folder, too.
+// Where no known coding explains the names, whoever made the archive still can read them. What goes in then takes the
+// bytes of the entry that it replaces, or of its folder: under what they look like here he would find it elsewhere.
 void KeepReadings(const EngineRun& run, const OldEntries& old, ChangePlan& plan);
 
 // Names of files that go in as they are: those that are packed already, and what -z= adds.

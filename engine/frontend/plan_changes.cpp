@@ -45,20 +45,6 @@ void takeStoredNames(const OldEntries& old, ChangePlan& plan) {
     }
 }
 
-void keepReplacedNames(const OldEntries& old, const std::unordered_map<uint32_t, std::string_view>& unmarked,
-                       ChangePlan& plan) {
-    // One whose name is no UTF-8 on the disk, either, goes in under its own bytes, which must not become another's.
-    if (!std::ranges::all_of(plan.fresh, IsValidUtf8, &NewItem::path)) return;
-    for (const ChangePlan::Item& item : plan.items) {
-        const auto name = item.fresh != ChangePlan::None ? unmarked.find(item.replaced) : unmarked.end();
-        if (name == unmarked.end() || IsValidUtf8(name->second)) continue;
-        NewItem& fresh = plan.fresh[item.fresh];
-        if (fresh.path != old.paths[item.replaced]) continue;
-        fresh.storedName = WithoutSlash(std::string(name->second));
-        fresh.namedLike = item.replaced;
-    }
-}
-
 // "what?.txt" may be the very name of an entry. Whoever deletes that one must not lose "whats.txt" with it.
 std::vector<ArcName> withoutNeedlessPatterns(std::vector<ArcName> names, const std::vector<std::string>& paths) {
     for (ArcName& name : names) {
@@ -113,17 +99,8 @@ void KeepReadings(const EngineRun& run, const OldEntries& old, ChangePlan& plan)
         });
     };
     const NameCoding now = judged(archive, unmarked);
-    const auto needsNoAnswer = [&] {  // of the host, which is forgotten later
-        if (!ChosenNameCodePage(archive)) return true;
-        const NameCoding usual = judged({}, unmarked);
-        return std::ranges::all_of(old.unmarked,
-                                   [&](const auto& name) { return usual.text(name.second) == now.text(name.second); });
-    };
-    if (mayTakeNames && (now.isGuessed() || needsNoAnswer())) {
-        if (now.isGuessed())
-            takeStoredNames(old, plan);
-        else
-            keepReplacedNames(old, unmarked, plan);
+    if (mayTakeNames && now.isGuessed()) {
+        takeStoredNames(old, plan);
         for (ChangePlan::Item& item : plan.items) {
             const bool isNamedSo = item.fresh != ChangePlan::None && !plan.fresh[item.fresh].storedName.empty();
             const auto name = isNamedSo ? unmarked.find(item.replaced) : unmarked.end();

@@ -47,11 +47,7 @@ ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const
                        DosTimes& times) {
     ZipRecord record;
     const bool folder = file.kind == ZipSourceFile::Folder;
-    record.external = source.external ? source.external : externalOf(packing, file);
-    // Only on Windows and DOS a backslash divides folders, and their entries have no permissions.
-    const bool hasBackslashes =
-        source.name.find('/') != source.name.npos && source.storedName.find('/') == source.storedName.npos;
-    const bool isMarked = source.storedName.empty() || (hasBackslashes && needsMode(record.external));
+    const bool isMarked = source.storedName.empty();
     record.name = isMarked ? source.name : source.storedName;
     if (folder) record.name += '/';
     record.comment = source.comment;
@@ -61,6 +57,7 @@ ZipRecord ZipRecordFor(const ZipPacking& packing, const ZipSource& source, const
     if (method == ZipMethodLzma) record.flags |= endMarkFlag;
     record.method = method;
     record.neededBy = ZipVersionNeeded(method, false, folder);
+    record.external = source.external ? source.external : externalOf(packing, file);
     record.madeBy = isMarked || needsMode(record.external) ? ZipMadeBy(record.neededBy) : source.madeBy;
     record.dosTime = packing.office ? officeTime : times.of(file.written);
     if (packing.exactTimes && !packing.office) {

@@ -697,7 +697,7 @@ TEST_F(ZipWriting, AFileWhoseNameIsNoUtf8TakesItsOwnPlaceAgain) {
     put(shiftJis, "4444");
     for (int night = 0; night < 2; ++night) {
         ASSERT_EQ(run(command('a', {{shiftJis}, {"ア.txt"}})), ArcDone) << "two files that read alike";
-        EXPECT_EQ(listed(), "ア.txt 4|ア.txt 3|");
+        EXPECT_EQ(listed(), "ア.txt 3|ア.txt 4|");
     }
 }
 
