@@ -1702,6 +1702,28 @@ TEST_F(WriteBack, AWindowThatMovesAnEntryOutOfAnotherOneLeavesEditsOfItsNeighbou
     }
 }
 
+TEST_F(WriteBack, AnEditFollowsItsEntryWhichAnotherWindowOfTheArchiveHasRenamedOrMoved) {
+    for (const bool isMoved : {false, true}) {
+        ASSERT_EQ(run("rm -rf a.zip docs; mkdir docs; echo text > doc; echo text > next; zip -qr a.zip doc next docs"),
+                  0);
+        CKAVORODoc first{AskBeforeRelease}, second{AskBeforeRelease};
+        ASSERT_TRUE(first.openArchive(folder / "a.zip") && second.openArchive(folder / "a.zip"));
+        const std::vector<std::string> copies = OpenedCopies(first, {0, 1});
+        for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+        const OtherWindow shown(first);
+        TabData& tab = second.current();
+        const std::vector<ArcName> doc = SelectedNames(*tab.entries, {0});
+        EXPECT_TRUE(isMoved ? MoveEntries(second, nullptr, tab, doc, "docs", false)
+                            : RenameEntry(second, tab, doc.front(), "new"));
+        for (const std::string& copy : copies) std::ofstream(copy) << "edited";
+        const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        EXPECT_TRUE(second.mayClose() && first.refresh(first.current()) && first.mayClose());
+        EXPECT_EQ(user.said.size(), 2u);
+        EXPECT_EQ(run(std::string("unzip -p a.zip ") + (isMoved ? "docs/doc" : "new") + " | grep -q edited"), 0);
+        EXPECT_EQ(run("unzip -p a.zip next | grep -q edited"), 0);
+    }
+}
+
 TEST_F(WriteBack, ALaterRunOffersEditsAlsoWhereAnEntryHasMovedBetweenTwoWindows) {
     for (const bool isFirstLast : {false, true}) {
         CKAVORODoc first{AskBeforeRelease}, second{AskBeforeRelease}, next{AskBeforeRelease};
