@@ -1550,6 +1550,25 @@ TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
     EXPECT_EQ(texts(), "edit");
 }
 
+TEST_F(WriteBack, AnEntryThatWasDraggedIntoAnEditorTakesItsEditsToAnotherArchive) {
+    const std::string archive = makeZip({{"own", "text"}});
+    ASSERT_EQ(run("echo text > doc; echo text > next; zip -q old.zip doc next"), 0);
+    TabData &old = document.current(), &now = document.addTab();
+    ASSERT_TRUE(document.openArchive(folder / "old.zip", old) && document.openArchive(archive, now));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    old.openedItems.at(0).way = OpenedItem::Lent;
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    std::ofstream(copy) << "edited";
+    EXPECT_TRUE(WriteBackOpenedItems(document, old));
+    const std::shared_ptr<const ArcEntryMap> before = old.entries;
+    ASSERT_EQ(run("unzip -qo old.zip doc; zip -q a.zip doc; zip -qd old.zip doc"), 0);
+    ASSERT_TRUE(document.refresh(old) && document.refresh(now));
+    FollowMovedEntries(old, *before, now, {{.path = "doc"}}, {"doc"});
+    std::ofstream(copy) << "edited again";
+    EXPECT_TRUE(WriteBackOpenedItems(document, now));
+    EXPECT_EQ(run("unzip -p a.zip doc | grep -q again"), 0);
+}
+
 TEST_F(WriteBack, AWindowFromWhichAllOpenedEntriesHaveMovedHandsOnTheirFolder) {
     const std::string archive = makeZip({{"doc", "text"}});
     ASSERT_TRUE(document.openArchive(archive));
