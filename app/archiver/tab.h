@@ -22,9 +22,9 @@ struct OpenedItem {
     FileTime offered = NoTime;  // st_ctim of the last state that the user was asked about
     ArcEntry packed = {};       // the entry when this was made of it, or put back
     enum Way : uint8_t {
-        Opened,
-        Lent,   // dragged or copied out, to be used by anybody, or laid around a page or a text that was tried
-        Beside  // a neighbour of a program that was tried, which may write there at any time
+        Opened,  // also what was lent, once an edit of it has gone back
+        Lent,    // dragged or copied out, to be used by anybody, or laid around a page or a text that was tried
+        Beside   // a neighbour of a program that was tried, which may write there at any time
     } way = Opened;
     bool isRefused = false;       // the user did not want its last edit in the archive
     bool isKnownMissing = false;  // he was told that the archive does not take what he was asked about

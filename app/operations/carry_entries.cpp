@@ -31,7 +31,6 @@
 #include "app/views/thumbnail_batch.h"
 #include "common/archives/ftp.h"
 #include "common/files/folders.h"
-#include "common/instances/instances.h"
 #include "common/look/message_box.h"
 #include "common/look/worker.h"
 #include "common/settings/profile.h"
@@ -107,18 +106,9 @@ public:
         if (m_target.isSite()) FollowLastUploads(m_target, m_running);
     }
 
-    // Another window may show the source, too, and have opened them there.
     void fetchCopies() const {
-        if (m_places.empty() || isSite()) return;
-        for (const Instance& other : OtherInstances()) {
-            TabData from;
-            static_cast<ArcFile&>(from) = m_source;
-            if (!FetchMovedCopies(m_document, other, m_carried.names(), from)) continue;
-            const bool isLeft = IsThere(from.path);  // it goes with its last entry
-            if (!isLeft || GetArc().ReadArchiveList(from, m_running, from.entries) == ArcDone)
-                FollowMovedEntries(from, m_entries, m_target, m_carried.names(), m_places);
-            ReturnCopies(m_document, other, from);
-        }
+        if (m_places.empty()) return;
+        FollowInOtherWindows(m_document, m_source, m_entries, m_target, m_carried.names(), m_places, m_running);
     }
 
 private:

@@ -7,6 +7,7 @@
 #include "app/archiver/site_commands.h"
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/operations/moved_copies.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/named_question.h"
 #include "app/operations/selection_stays.h"
@@ -217,6 +218,7 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
         if (mayReplace && !listWhatMeets(document, tab, entries, folder, running)) return false;
         isAgreed = !mayReplace || plan.holdsFor(*tab.entries);
     }
+    const std::shared_ptr<const ArcEntryMap> before = tab.entries;
     if (command.names.empty() || !run(document, tab, command, running)) {
         running.finish();
         return false;
@@ -230,6 +232,7 @@ bool MoveEntries(CKAVORODoc& document, QWidget* owner, TabData& tab, const std::
     tab.selectNext.clear();
     if (folder == tab.currentFolder) SelectArrived(tab, folder, arrived, selectionStays);
     running.finish();
+    FollowInOtherWindows(document, tab, *before, tab, command.names, command.targets, running);
     return true;
 }
 
@@ -241,6 +244,7 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
     ArcCommand command = GetArc().MakeCommand(running.kind, tab);
     command.names = {entry};
     command.targets = {PathIn(FolderOf(entry.path), name)};
+    const std::shared_ptr<const ArcEntryMap> before = tab.entries;
     const bool done = run(document, tab, command, running);
     const QObject untilListed;
     // The user may have been inside the folder: the tree renames the one whose contents are shown.
@@ -253,6 +257,7 @@ bool RenameEntry(CKAVORODoc& document, TabData& tab, const ArcName& entry, const
         });
     }
     running.finish();
+    if (done) FollowInOtherWindows(document, tab, *before, tab, command.names, command.targets, running);
     return done;
 }
 

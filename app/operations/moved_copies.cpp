@@ -14,6 +14,8 @@
 #include <utility>
 #include <vector>
 
+#include "app/archiver/arc.h"
+#include "app/archiver/operation.h"
 #include "app/archiver/tab.h"
 #include "app/core/look_up.h"
 #include "app/core/volumes.h"
@@ -198,6 +200,21 @@ void ReturnCopies(CKAVORODoc& document, const Instance& window, TabData& from) {
                               {"archive", QByteArray::fromStdString(from.path)},
                               {"folder", QByteArray::fromStdString(copies.folder)}};
     RunOnWorker([&] { return AskInstance(window, request, shortTimeLimit); });
+}
+
+void FollowInOtherWindows(CKAVORODoc& document, const ArcFile& source, const ArcEntryMap& before, TabData& to,
+                          const std::vector<ArcName>& entries, const std::vector<std::string>& places,
+                          ArcOperation& operation) {
+    if (source.type == ArchiveTypeCode::Ftp) return;
+    for (const Instance& other : OtherInstances()) {
+        TabData from;
+        static_cast<ArcFile&>(from) = source;
+        if (!FetchMovedCopies(document, other, entries, from)) continue;
+        const bool isLeft = IsThere(from.path);  // it goes with its last entry
+        if (!isLeft || GetArc().ReadArchiveList(from, operation, from.entries) == ArcDone)
+            FollowMovedEntries(from, before, to, entries, places);
+        ReturnCopies(document, other, from);
+    }
 }
 
 std::string GiveMovedCopies(CKAVORODoc& document, const std::string& archive, const std::vector<std::string>& entries) {

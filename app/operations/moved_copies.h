@@ -9,6 +9,8 @@
 
 class ArcEntryMap;
 class CKAVORODoc;
+struct ArcFile;
+struct ArcOperation;
 struct Instance;
 struct TabData;
 
@@ -35,6 +37,12 @@ void TakeOverCopies(CKAVORODoc& document, TabData& tab, const std::string& folde
 // What editors have of them is offered there from now on; the files stay where they are, in the work folder of `from`.
 void FollowMovedEntries(TabData& from, const ArcEntryMap& before, TabData& to, const std::vector<ArcName>& entries,
                         const std::vector<std::string>& places);
+
+// The same for what editors have of them from other windows, which may show the archive `source`, too. `to` may be a
+// tab for that very archive, in which the entries have got other names or folders. Sites are left out.
+void FollowInOtherWindows(CKAVORODoc& document, const ArcFile& source, const ArcEntryMap& before, TabData& to,
+                          const std::vector<ArcName>& entries, const std::vector<std::string>& places,
+                          ArcOperation& operation);
 
 // The entries have moved out of an archive that another window may show. What editors have of them there goes into
 // `from`, a tab for that archive which nobody sees, and the window lets go of it. False: there is nothing.

@@ -154,6 +154,7 @@ int store(const TabData& tab, OpenedItem& item, ArcOperation& operation) {
     if (code != ArcDone) return code;
     item.settle(now);  // saved again meanwhile: offered again
     item.isRefused = false;
+    if (item.way == OpenedItem::Lent) item.way = OpenedItem::Opened;  // dragged into an editor, which goes on with it
     NotePacked(tab, item, now);
     if (!isStable) takeWhatWasStored(tab, item, operation);
     return ArcDone;

@@ -1550,6 +1550,25 @@ TEST_F(WriteBack, AnEntryThatHasMovedIsOfferedInAnotherWindowToo) {
     EXPECT_EQ(texts(), "edit");
 }
 
+TEST_F(WriteBack, AnEntryThatWasDraggedIntoAnEditorTakesItsEditsToAnotherArchive) {
+    const std::string archive = makeZip({{"own", "text"}});
+    ASSERT_EQ(run("echo text > doc; echo text > next; zip -q old.zip doc next"), 0);
+    TabData &old = document.current(), &now = document.addTab();
+    ASSERT_TRUE(document.openArchive(folder / "old.zip", old) && document.openArchive(archive, now));
+    const std::string copy = OpenedCopies(document, {0}).at(0);
+    old.openedItems.at(0).way = OpenedItem::Lent;
+    const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+    std::ofstream(copy) << "edited";
+    EXPECT_TRUE(WriteBackOpenedItems(document, old));
+    const std::shared_ptr<const ArcEntryMap> before = old.entries;
+    ASSERT_EQ(run("unzip -qo old.zip doc; zip -q a.zip doc; zip -qd old.zip doc"), 0);
+    ASSERT_TRUE(document.refresh(old) && document.refresh(now));
+    FollowMovedEntries(old, *before, now, {{.path = "doc"}}, {"doc"});
+    std::ofstream(copy) << "edited again";
+    EXPECT_TRUE(WriteBackOpenedItems(document, now));
+    EXPECT_EQ(run("unzip -p a.zip doc | grep -q again"), 0);
+}
+
 TEST_F(WriteBack, AWindowFromWhichAllOpenedEntriesHaveMovedHandsOnTheirFolder) {
     const std::string archive = makeZip({{"doc", "text"}});
     ASSERT_TRUE(document.openArchive(archive));
@@ -1699,6 +1718,28 @@ TEST_F(WriteBack, AWindowThatMovesAnEntryOutOfAnotherOneLeavesEditsOfItsNeighbou
             EXPECT_EQ(made, files) << isHandedOn;
             EXPECT_EQ(EditedItems(window.current().openedItems).size(), 1u);
         }
+    }
+}
+
+TEST_F(WriteBack, AnEditFollowsItsEntryWhichAnotherWindowOfTheArchiveHasRenamedOrMoved) {
+    for (const bool isMoved : {false, true}) {
+        ASSERT_EQ(run("rm -rf a.zip docs; mkdir docs; echo text > doc; echo text > next; zip -qr a.zip doc next docs"),
+                  0);
+        CKAVORODoc first{AskBeforeRelease}, second{AskBeforeRelease};
+        ASSERT_TRUE(first.openArchive(folder / "a.zip") && second.openArchive(folder / "a.zip"));
+        const std::vector<std::string> copies = OpenedCopies(first, {0, 1});
+        for (const std::string& copy : copies) LaidFolder::around(copy).lend();
+        const OtherWindow shown(first);
+        TabData& tab = second.current();
+        const std::vector<ArcName> doc = SelectedNames(*tab.entries, {0});
+        EXPECT_TRUE(isMoved ? MoveEntries(second, nullptr, tab, doc, "docs", false)
+                            : RenameEntry(second, tab, doc.front(), "new"));
+        for (const std::string& copy : copies) std::ofstream(copy) << "edited";
+        const ScriptedUser user({{Button::Yes}, {Button::Yes}});
+        EXPECT_TRUE(second.mayClose() && first.refresh(first.current()) && first.mayClose());
+        EXPECT_EQ(user.said.size(), 2u);
+        EXPECT_EQ(run(std::string("unzip -p a.zip ") + (isMoved ? "docs/doc" : "new") + " | grep -q edited"), 0);
+        EXPECT_EQ(run("unzip -p a.zip next | grep -q edited"), 0);
     }
 }
 
