@@ -142,7 +142,8 @@ std::string SearchPatterns(const std::string& typed) {
         const size_t first = piece.find_first_not_of(' ');
         if (first != piece.npos) {
             const std::string word = piece.substr(first, piece.find_last_not_of(' ') + 1 - first);
-            patterns += (word.find_first_of("/?*") == word.npos ? "*" + word + "*" : word) + ";";
+            const bool isPlain = word.find_first_of("/?*") == word.npos;
+            for (const std::string& one : WithEitherBlank(word)) patterns += (isPlain ? "*" + one + "*" : one) + ";";
         }
         at = end + 1;
     }

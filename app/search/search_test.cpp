@@ -127,6 +127,7 @@ TEST_F(Search, TriesTheFilesThatFormatsAndTargetName) {
     request.formats = SearchFormatOf({.type = ArchiveTypeCode::SevenZip})->bit;
     EXPECT_EQ(search(), Names{"set.7z.001:a.txt"});
     EXPECT_EQ(SearchPatterns("abc; *.txt;;docs/a"), "*abc*;*.txt;docs/a;");
+    EXPECT_EQ(SearchPatterns("加藤　花子;a b"), "*加藤　花子*;*加藤 花子*;*a b*;");
 }
 
 TEST_F(Search, ASetOfCabinetsIsSearchedOnce) {

@@ -27,10 +27,29 @@ bool isAsciiLetter(char byte) {
     return (byte | caseBit) >= 'a' && (byte | caseBit) <= 'z';
 }
 
+std::string withBlanks(std::string text, std::string_view before, std::string_view after) {
+    for (size_t at = text.find(before); at != text.npos; at = text.find(before, at + after.size()))
+        text.replace(at, before.size(), after);
+    return text;
+}
+
 }  // namespace
 
+std::vector<std::string> WithEitherBlank(const std::string& typed) {
+    constexpr std::string_view usual = " ", wide = "\u3000";
+    const std::string narrow = withBlanks(typed, wide, usual);
+    std::vector<std::string> texts = {typed};
+    if (IsAscii(narrow)) return texts;
+    for (const std::string& one : {narrow, withBlanks(typed, usual, wide)}) {
+        if (std::ranges::count(texts, one) == 0) texts.push_back(one);
+    }
+    return texts;
+}
+
 CTextSearch::CTextSearch(std::string_view text, bool ignoreCase) {
-    for (const std::string& spelling : SpellingsOf(std::string(text))) add(spelling, ignoreCase);
+    for (const std::string& typed : WithEitherBlank(std::string(text))) {
+        for (const std::string& spelling : SpellingsOf(typed)) add(spelling, ignoreCase);
+    }
 }
 
 // Character by character, because the second byte of a kanji may look like a letter.
@@ -54,15 +73,20 @@ void CTextSearch::add(std::string_view text, bool ignoreCase) {
             bigEndian.add(std::string{high, low}, 1, isLetter);
         }
     }
-    if (fitsOld && old.bytes != utf8.bytes) m_old = std::move(old);  // there all spellings are one
+    // There most spellings are one.
+    const bool isKnown = std::ranges::count(m_old, old.bytes, &Pattern::bytes) > 0;
+    if (fitsOld && old.bytes != utf8.bytes && !isKnown) m_old.push_back(std::move(old));
     m_utf8.push_back(std::move(utf8));
     m_littleEndian.push_back(std::move(littleEndian));
     m_bigEndian.push_back(std::move(bigEndian));
 }
 
 size_t CTextSearch::shortest() const {
-    const size_t unicode = std::min(m_utf8[0].bytes.size(), m_littleEndian[0].bytes.size());
-    return m_old.bytes.empty() ? unicode : std::min(unicode, m_old.bytes.size());
+    size_t shortest = m_utf8[0].bytes.size();
+    for (const auto* coding : {&m_utf8, &m_littleEndian, &m_old}) {
+        for (const Pattern& one : *coding) shortest = std::min(shortest, one.bytes.size());
+    }
+    return shortest;
 }
 
 void CTextSearch::Pattern::add(std::string_view character, size_t letterAt, bool isLetter) {
@@ -116,14 +140,14 @@ void TextScan::chooseCodings(std::string_view beginning) {
         lookFor(m_search.m_bigEndian);
     } else {
         lookFor(m_search.m_utf8);
-        if (m_search.m_old.bytes.empty()) return;
+        if (m_search.m_old.empty()) return;
         std::string_view sample = beginning.substr(0, sampleSize);
         if (sample.size() == sampleSize) {  // its last character may be cut
             while (!sample.empty() && (sample.back() & 0xC0) == 0x80) sample.remove_suffix(1);
             if (!sample.empty()) sample.remove_suffix(1);
         }
         const TextCoding coding = GuessTextCoding(sample);
-        if (coding != TextCoding::Utf8 && coding != TextCoding::Utf8Mark) m_patterns.push_back(&m_search.m_old);
+        if (coding != TextCoding::Utf8 && coding != TextCoding::Utf8Mark) lookFor(m_search.m_old);
     }
 }
 

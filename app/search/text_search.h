@@ -5,6 +5,10 @@
 #include <string_view>
 #include <vector>
 
+// Who types "加藤 花子" by an input method gets a blank as wide as a kanji, and lists of names have either. So a
+// Japanese text is looked for as it was typed and with both. In others, such as programs, the two differ.
+std::vector<std::string> WithEitherBlank(const std::string& typed);
+
 // One text, ready to be looked for in files that are UTF-8, UTF-16 with a byte order mark, or in the old code page. All
 // threads of a search share it.
 class CTextSearch {
@@ -25,8 +29,8 @@ private:
     };
     void add(std::string_view spelling, bool ignoreCase);
 
-    std::vector<Pattern> m_utf8, m_littleEndian, m_bigEndian;  // one for each spelling, all of the same length
-    Pattern m_old;                                             // empty when it adds nothing
+    std::vector<Pattern> m_utf8, m_littleEndian, m_bigEndian;  // one for each spelling
+    std::vector<Pattern> m_old;                                // empty when it adds nothing
 };
 
 // Looks through one file, which may come in pieces of any size. It keeps no more than a few hundred bytes of them.

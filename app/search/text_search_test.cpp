@@ -36,6 +36,11 @@ TEST(TextSearch, FindsTheTextInEveryCodingWhereverThePiecesEnd) {
         {"", "_", "\xF0\x9F\x98\x80", true, false},  // what the code page lacks is not looked for in it
         {"", "4月～6月", "4月〜6月", true, true},    // as Windows and as others write one sign
         {"\xFE\xFF", "\x00\x34\x30\x1C"s, "4～", true, true},
+        {"", "加藤 花子", "加藤　花子", false, true},  // an input method gives a wide blank
+        {"", "加藤　花子", "加藤 花子", false, true},
+        {"", "\x89\xC1\x93\xA1 \x89\xD4\x8E\x71", "加藤　花子", false, true},
+        {"", "加藤 花子　様", "加藤 花子　様", false, true},
+        {"", "a b", "a　b", false, false},
         {"é", "é", "ﾃｩ", true, false},  // the same bytes in the code page, but the file is UTF-8
     };
     for (const auto& one : cases) {
