@@ -8,13 +8,34 @@
 
 namespace {
 
+// Servers refuse an H5P package that has entries for folders: they take them for files of a kind that isn't allowed.
+// Every folder with something in it is known by that.
+void leaveFoldersOutOfH5p(ChangePlan& plan, const OldEntries& old) {
+    const auto pathOf = [&](const ChangePlan::Item& item) -> const std::string& {
+        if (item.fresh != ChangePlan::None) return plan.fresh[item.fresh].path;
+        return item.renamed != ChangePlan::None ? plan.paths[item.renamed] : old.paths[item.old];
+    };
+    for (const char* const needed : {"h5p.json", "content/content.json"})
+        if (std::ranges::find(plan.items, needed, pathOf) == plan.items.end()) return;
+    KnownFolders filled;
+    for (const ChangePlan::Item& item : plan.items) filled.add(pathOf(item), false);
+    std::erase_if(plan.items, [&](const ChangePlan::Item& item) {
+        if (!filled.contains(pathOf(item))) return false;
+        return item.fresh != ChangePlan::None ? plan.fresh[item.fresh].isFolder
+                                              : (old.facts(item.old).kind & EntryFolder) != 0;
+    });
+}
+
 class Adding {
 public:
     Adding(EngineRun& run, ZipPacking packing) : m_run(run), m_zip(run), m_packing(std::move(packing)) {}
 
     int all() {
         if (!m_zip.open()) return m_run.cancelled() ? m_run.outcome() : ArcFailed;
-        take(planAdding(m_run, ZipOldEntries(m_zip), m_packing.links ? LinksAs::Links : LinksAs::ContentsOrLinks));
+        const OldEntries old = ZipOldEntries(m_zip);
+        ChangePlan plan = planAdding(m_run, old, m_packing.links ? LinksAs::Links : LinksAs::ContentsOrLinks);
+        leaveFoldersOutOfH5p(plan, old);
+        take(std::move(plan));
         if (m_run.cancelled()) return m_run.outcome();
         if (m_sources.empty()) return m_run.outcome() == ArcDone ? ArcNothingToDo : ArcFailed;
         if (!takeOldPassword()) return m_run.failure();

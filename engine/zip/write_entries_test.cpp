@@ -368,6 +368,24 @@ TEST_F(ZipWriting, ADocumentIsKnownByItsFirstBytesAlsoAfterAChange) {
     EXPECT_EQ(read(archive).substr(nameAt, kind.size()), kind);
 }
 
+TEST_F(ZipWriting, AnH5pPackageHasNoEntriesForFoldersWithFiles) {
+    put("h5p.json", "{}");
+    put("content/content.json", "{}");
+    put("content/images/a.png", "a");
+    fs::create_directories(disk / "empty");
+    const std::vector<ArcName> all = {{"content", ArcName::Tree}, {"empty", ArcName::Tree}, {"h5p.json"}};
+    ASSERT_EQ(run('a', all), ArcDone);
+    EXPECT_EQ(listed(), "content/content.json 2|content/images/a.png 1|empty 0|h5p.json 2|");
+
+    // Another program has made entries for them, and the user a new folder.
+    fs::remove(archive);
+    ASSERT_EQ(shell("cd disk; zip -qr ../a.zip h5p.json content empty"), 0) << read(folder / "log");
+    put("empty/b.mp3", "b");
+    ASSERT_EQ(run('a', {{"empty/b.mp3"}}), ArcDone);
+    EXPECT_EQ(listed().find(" 0|"), std::string::npos) << listed();
+    EXPECT_EQ(shell("unzip -tq a.zip && 7z t a.zip"), 0) << read(folder / "log");
+}
+
 TEST_F(ZipWriting, JavaProgramsCanLoadTheirLibraries) {
     archive = folder / "a.jar";
     const std::string library = numbers(20'000);
