@@ -59,11 +59,18 @@ bool isArchive(const std::string& file) {
     return !trouble && found.type != ArchiveTypeCode::Unknown;
 }
 
+// They burn a disc image, mount it or write it to a drive. Those of GNOME belong to no category.
+bool isForDrives(const AssociatedProgram& program) {
+    return program.isOfCategory("DiscBurning") || program.id.starts_with("gnome-disk-image-");
+}
+
 // Whether the desktop would show an archive in a program other than this one. A file manager does not count: it would
 // unpack the copy inside our work folder. That a program shows folders does not make it one: KDE's viewer does, too.
+// Nor do programs count that burn or mount a disc image: who opens one that came in a stranger's archive wants to look
+// inside first.
 bool isOtherArchiver(const std::vector<AssociatedProgram>& programs) {
     return !programs.empty() && programs.front().id != "kavoro.desktop" &&
-           !programs.front().isOfCategory("FileManager");
+           !programs.front().isOfCategory("FileManager") && !isForDrives(programs.front());
 }
 
 // The copy itself is opened, so that its changes are offered to the archive it came from. Without tabs that needs a

@@ -312,6 +312,30 @@ TEST_F(OutsidePrograms, APackedDrawingOpensInItsViewer) {
     EXPECT_TRUE(wasCalled("box.svgz\n"));
 }
 
+// Mounted, a stranger's image would lie open to the whole desktop.
+TEST_F(OutsidePrograms, ADiscImageIsLookedIntoHereAndNeitherBurntNorMounted) {
+    const fs::path applications = UserFolder(UserPlace::Data).parent_path() / "applications";
+    const std::string make =
+        "cd '" + folder.string() + "' && genisoimage -quiet -o disc.iso in && zip -q box.zip disc.iso";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "box.zip"));
+    std::string opened;
+    QObject::connect(&document, &CKAVORODoc::openWanted, [&](const std::string& path) { opened = path; });
+    for (const std::string id : {"burner.desktop", "gnome-disk-image-mounter.desktop"}) {
+        write(applications / id, "[Desktop Entry]\nType=Application\nName=Disc\nMimeType=application/x-cd-image;\n" +
+                                     std::string(id == "burner.desktop" ? "Categories=DiscBurning;\n" : "") +
+                                     "Exec=\"" + noter(folder / "drive").string() + "\" %f\n");
+        write(applications / "mimeapps.list", "[Default Applications]\napplication/x-cd-image=" + id + ";\n");
+        ASSERT_TRUE(WaitFor([&] {  // GIO hears of the files a little later
+            const auto programs = FindAssociatedProgram("application/x-cd-image");
+            return !programs.empty() && programs.front().id == id;
+        }));
+        opened.clear();
+        RunItem(document, nullptr, document.current().entries->find("disc.iso"));
+        EXPECT_EQ(fs::path(opened).filename(), "disc.iso") << id;
+    }
+}
+
 TEST_F(OutsidePrograms, ViewerAndEditorGetEachFileAndEditsComeBack) {
     const auto find = [this](const char* path) { return document.current().entries->find(path); };
     WriteProfileString({"Option", "ViewApp"}, "\"" + noter(folder / "my viewer").string() + "\" -p");
