@@ -478,13 +478,13 @@ TEST_F(OtherFormats, ShortNamesOfFatDisksAreReadInTheOldCodePage) {
     archive = folder / "stick.img";
     FolderTest::write(archive, bytes.append(sectors * sector - bytes.size(), '\0'));
     EXPECT_EQ(list(), "手紙/ 写真.JPG=1 手紙/Übersicht.txt=1");
-    for (const char* start : {"\xEB\x3C\x90", "\x60\x3C\x90"}) {  // of a PC, and of an X68000
+    for (const char* start : {"\xEB\x3C\x90", "\xEB\x1C\x90", "\x60\x3C\x90"}) {  // of a PC, early DOS, an X68000
         fs::remove_all(out);
         FolderTest::write(archive, bytes.replace(0, 3, start));
         ASSERT_EQ(run('x'), ArcDone) << failures();
         EXPECT_EQ(read(out / "写真.JPG"), "x");
         EXPECT_EQ(read(out / "手紙/Übersicht.txt"), "y");
-        bytes.replace(sector - 2, 2, 2, '\0');
+        if (start[1] == '\x1C') bytes.replace(sector - 2, 2, 2, '\0');
     }
 }
 
