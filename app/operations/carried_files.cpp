@@ -11,6 +11,7 @@
 #include "app/operations/named_entries.h"
 #include "app/operations/transfer.h"
 #include "common/archives/ftp.h"
+#include "common/archives/volumes.h"
 #include "common/files/disk_names.h"
 #include "common/files/file_stamp.h"
 #include "common/files/folders.h"
@@ -176,11 +177,15 @@ bool CarriedFiles::extract(const std::vector<size_t>& part, const fs::path& fold
     return result.code == ArcDone || isOnlyRestDamaged(result);
 }
 
-// An archive that was cut on its way still has whole entries. When a failure names nothing but the archive, all that
-// were chosen have come. Who wants to move them keeps them, since that changes the damaged archive. Where the check of
-// a packed tar has failed, nobody knows whose data are wrong, and in another archive they would pass for sound.
+// An archive that was cut on its way still has whole entries, and so has one of several volumes that lacks one of them.
+// When a failure names nothing but the archive or that volume, all that were chosen have come. Who wants to move them
+// keeps them, since that changes the damaged archive. Where the check of a packed tar has failed, nobody knows whose
+// data are wrong, and in another archive they would pass for sound.
 bool CarriedFiles::isOnlyRestDamaged(const ArcResult& result) const {
-    const auto isOfArchive = [&](const ArcFailure& failure) { return failure.path == m_source.path; };
+    const auto isOfArchive = [this, folder = fs::path(m_source.path).parent_path()](const ArcFailure& failure) {
+        const bool isVolume = failure.reason == VolumeMissingText && fs::path(failure.path).parent_path() == folder;
+        return isVolume || failure.path == m_source.path;
+    };
     const bool isDamaged = result.code == ArcDamaged || (result.code == ArcSomeFailed && !result.failures.empty());
     const bool mayPass = !result.filesUnsure && !isFromSite() && !m_transfer.move;
     return isDamaged && mayPass && std::ranges::all_of(result.failures, isOfArchive);

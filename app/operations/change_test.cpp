@@ -1245,6 +1245,18 @@ TEST_F(Changes, WholeEntriesOfACutArchiveCanBeCopied) {
         << "wrong data would pass for sound in the other archive";
 }
 
+TEST_F(Changes, AFolderIsCopiedWithoutWhatOnlyALostVolumeHolds) {
+    for (const char* name : {"d/1", "d/2", "d/3"}) write(name, std::string(6000, 'x'));
+    const std::string split = "cd '" + folder.string() + "' && arj a -y -m0 -vw10000 set.arj d/1 d/2 d/3 >/dev/null";
+    ASSERT_EQ(std::system((split + " && rm set.a01").c_str()), 0);
+    TabData& to = open(makeArchive("to", zip));
+    ScriptedUser user;
+    EXPECT_TRUE(paste(open(folder / "set.arj"), {"d"}, to, "", false));
+    for (const char* name : {"d/1", "d/3"}) EXPECT_NE(to.entries->find(name), ArcEntryMap::None);
+    ASSERT_EQ(user.said.size(), 1u);
+    EXPECT_TRUE(user.said[0].contains("set.a01"));
+}
+
 TEST_F(Changes, OfAMovedFolderOnlyWhatHasArrivedGoes) {
     TabData& from = open(makeArchive("from", zip));
     write("in/docs/a.txt", "another letter");

@@ -1,5 +1,7 @@
 #include "engine/frontend/selection.h"
 
+#include <algorithm>
+
 #include "common/archives/meant_entry.h"
 #include "common/text/coding.h"
 #include "common/text/names.h"
@@ -114,6 +116,11 @@ std::vector<std::string> Selection::notFound() const {
         if (!(m_marks[i] & Found)) missing.push_back(m_names[i].path);
     }
     return missing;
+}
+
+bool MeanWholeFolders(const std::vector<ArcName>& names, size_t listed) {
+    const auto isFolder = [](const ArcName& name) { return name.kind == ArcName::Tree; };
+    return names.empty() || (names.size() > 1 && names.size() >= listed) || std::ranges::any_of(names, isFolder);
 }
 
 void ReportNotFound(EngineRun& run, const std::vector<std::string>& names) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -43,5 +44,10 @@ private:
     std::vector<uint8_t> m_marks;
     bool m_hasTrees = false;
 };
+
+// Whether the names mean more than what they name: everything, a folder with its contents, or all of the `listed`
+// entries. Files that lie in a missing volume alone are wanted then, though no list shows them. One entry may have been
+// chosen for itself.
+bool MeanWholeFolders(const std::vector<ArcName>& names, size_t listed = SIZE_MAX);
 
 void ReportNotFound(EngineRun& run, const std::vector<std::string>& names);  // each is a failure

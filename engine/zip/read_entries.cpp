@@ -321,7 +321,10 @@ int ReadZipEntries(EngineRun& run) {
         return run.cancelled() ? ArcCancelled : ArcFailed;
     }
     const ZipVolumes& volumes = directory.bytes();
-    const std::string& missing = directory.hasDirectory() ? volumes.missingVolume() : volumes.nextPiece();
-    if (!missing.empty() && run.command.names.empty()) run.failed(missing, VolumeMissingText);
+    const bool isListed = directory.hasDirectory();  // also what lies in that volume
+    const std::string& missing = isListed ? volumes.missingVolume() : volumes.nextPiece();
+    const std::vector<ArcName>& names = run.command.names;
+    if (!missing.empty() && (isListed ? names.empty() : MeanWholeFolders(names)))
+        run.failed(missing, VolumeMissingText);
     return Job(run, directory).all();
 }

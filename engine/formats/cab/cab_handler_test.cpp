@@ -258,6 +258,20 @@ TEST_F(Cab, Volumes) {
     EXPECT_TRUE(read(out / "noise.bin") == noise);
 }
 
+TEST_F(Cab, WhoTakesAFolderHearsOfALostVolume) {
+    constexpr size_t fillsVolume = 65'400;
+    fs::create_directory(source / "d");
+    for (const char* name : {"d/1", "d/2"}) put(name, std::string(fillsVolume, 'x'));
+    archive = folder / "a.cab";
+    ASSERT_EQ(run('a', {{"d/1"}, {"d/2"}}, {"-mm=None", "-v=64"}), ArcDone) << failures();
+    fs::remove(folder / "a002.CAB");
+    archive = folder / "a001.CAB";
+    EXPECT_EQ(list(), "d/1");
+    EXPECT_EQ(run('x', {{"d", ArcName::Tree}}), ArcSomeFailed);
+    EXPECT_NE(failures().find("a002.CAB"), std::string::npos) << failures();
+    EXPECT_EQ(run('x', {{"d/1"}}), ArcDone) << failures();
+}
+
 // Some decoders read ahead, which must cost nothing.
 TEST_F(Cab, WhatStandsBeforeAMissingOrDamagedBlockComesOut) {
     const std::string noise = noiseFrom(1);

@@ -39,7 +39,8 @@ public:
           m_sink(run, words),
           m_testing(run.command.letter == 't'),
           m_onlyOpened(run.has("-k-")),
-          m_wantsAll(run.command.names.empty() && !m_onlyOpened) {}
+          m_wantsAll(run.command.names.empty() && !m_onlyOpened),
+          m_wantsFolders(!m_onlyOpened && MeanWholeFolders(run.command.names, cabinet.files().size())) {}
 
     int all() {
         m_run.log((m_testing ? "Testing archive : " : "Extracting from archive : ") + m_run.command.archive + "\n");
@@ -138,7 +139,7 @@ private:
             m_isBroken |= isLost;
         }
         const std::string& archive = m_run.command.archive;
-        if (m_wantsAll && m_wanted.empty() && !m_cabinet.wantedNext().empty())
+        if (m_wantsFolders && m_wanted.empty() && !m_cabinet.wantedNext().empty())
             m_run.failed(archive, FormatText(Str::NamedItemNotFound, m_cabinet.wantedNext()));
         if (m_wantsAll && !m_cabinet.isSet() && isFollowedByAnother(m_cabinet.volumes().front()))
             m_run.failed(archive, UnreadBehindText);
@@ -248,7 +249,7 @@ private:
     EngineRun& m_run;
     Cabinet& m_cabinet;
     EntrySink m_sink;
-    const bool m_testing, m_onlyOpened, m_wantsAll;
+    const bool m_testing, m_onlyOpened, m_wantsAll, m_wantsFolders;
     std::vector<uint32_t> m_wanted;               // files that are still to be read
     uint32_t m_elsewhere = 0;                     // files of other volumes, which are left out
     std::vector<bool> m_taken, m_comesAgain;      // of every file

@@ -13,6 +13,7 @@
 #include "engine/formats/sevenzip/handler.h"
 #include "engine/frontend/list_text.h"
 #include "engine/frontend/name_code_page.h"
+#include "engine/frontend/selection.h"
 #include "engine/frontend/tidy_path.h"
 #include "engine/frontend/utf8_names.h"
 
@@ -259,8 +260,8 @@ int ReadRarDirectory(EngineRun& run, std::vector<RarItem>& items, std::optional<
     const int code = readDirectory(run, items, password);
     readNames(run, items);
     readLinkTargets(run, items);
-    const bool wantsAll = run.command.letter != 'l' && run.command.names.empty();
-    const std::string missing = wantsAll ? MissingRarBeginning(run.file().path) : "";
+    const bool wantsMore = run.command.letter != 'l' && MeanWholeFolders(run.command.names, items.size());
+    const std::string missing = wantsMore ? MissingRarBeginning(run.file().path) : "";
     if (!missing.empty()) run.failed(missing, VolumeMissingText);
     return code;
 }

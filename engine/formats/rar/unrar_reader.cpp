@@ -15,6 +15,7 @@
 #include "engine/formats/rar/unrar_library.h"
 #include "engine/frontend/attributes.h"
 #include "engine/frontend/name_code_page.h"
+#include "engine/frontend/selection.h"
 
 namespace {
 
@@ -211,8 +212,8 @@ private:
         const std::wstring text = sz::toWide(chosen.value_or(""));
         m_stopped = m_run.cancelled();
         m_lacksVolume = !chosen || text.size() >= room;
-        const bool wantsAll = m_run.command.letter != 'l' && m_run.command.names.empty();
-        if (m_lacksVolume && !m_stopped && wantsAll) m_run.failed(wanted, VolumeMissingText);
+        const bool wantsMore = m_run.command.letter != 'l' && MeanWholeFolders(m_run.command.names);
+        if (m_lacksVolume && !m_stopped && wantsMore) m_run.failed(wanted, VolumeMissingText);
         if (!m_lacksVolume) std::copy_n(text.c_str(), text.size() + 1, name);
         return !m_lacksVolume;
     }

@@ -22,6 +22,7 @@
 #include "engine/formats/sevenzip/rpm_sum.h"
 #include "engine/formats/sevenzip/xar_contents.h"
 #include "engine/frontend/program_report.h"
+#include "engine/frontend/selection.h"
 
 namespace fs = std::filesystem;
 
@@ -291,11 +292,12 @@ int Archive::open(EngineRun& run) {
     return ArcFailed;
 }
 
-// Items that go on in that volume are told by themselves; whoever wants everything also misses those behind them. What
-// is to go from the disk stays there.
+// Items that go on in that volume are told by themselves; whoever wants whole folders also misses those behind them.
+// What is to go from the disk stays there.
 void Archive::tellWhatIsMissing(EngineRun& run) const {
-    const bool wantsAll = run.command.letter != 'l' && run.command.names.empty();
-    if (wantsAll && !m_missing.empty()) run.failed(m_missing, VolumeMissingText);
+    const bool isListing = run.command.letter == 'l', wantsAll = !isListing && run.command.names.empty();
+    if (!isListing && !m_missing.empty() && MeanWholeFolders(run.command.names, m_items))
+        run.failed(m_missing, VolumeMissingText);
     if (wantsAll) tellWhatFollows(run);
     if (!wantsAll || run.command.letter != 'x') return;
     for (uint32_t index = 0; index < m_items; ++index) {

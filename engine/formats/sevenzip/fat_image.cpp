@@ -52,7 +52,8 @@ std::string startOfPc(InStream& image, bool& isDamaged) {
     constexpr size_t tableAt = 11, headSize = 4 * block;
     const std::string head = BytesAt(image, 0, headSize);
     std::string start = head.substr(0, block);
-    if (start.size() < block || (start.ends_with(mark) && Layout(start).isKnown)) return {};
+    const bool isOfPc = start.starts_with(jump) && start.ends_with(mark);
+    if (start.size() < block || (isOfPc && Layout(start).isKnown)) return {};
     if (!Layout(start).isKnown) {
         uint64_t size = 0;
         image.Seek(0, SEEK_END, &size);

@@ -19,7 +19,8 @@ namespace sz {
 
 struct FatImage {
     // As the 7-Zip engine has to see it. That asks for a first sector from which a PC can start, with a jump at 0 and
-    // 55 AA at 510, which disks of PC-98, MSX, X68000 and Atari ST lack. And it reads only the first table.
+    // 55 AA at 510, which disks of PC-98, MSX, X68000 and Atari ST lack. The jump of early DOS is too short for it. And
+    // it reads only the first table.
     Ref<InStream> image;
     bool isDamaged = false;  // sectors of the first table were lost, and are those of the second now
 };

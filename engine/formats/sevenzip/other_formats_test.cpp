@@ -127,6 +127,21 @@ TEST_F(OtherFormats, ArjVolumesAreOneArchive) {
     EXPECT_EQ(run('t', {{"large.txt"}}), ArcSomeFailed);
 }
 
+TEST_F(OtherFormats, WhoTakesAFolderHearsOfALostVolume) {
+    fs::create_directory(source / "d");
+    for (const char* name : {"d/1", "d/2", "d/3"}) write(source / name, std::string(6000, 'x'));
+    make(ArchiveTypeCode::Arj, "a.arj", "arj a -y -m0 -vw10000 $A d/1 d/2 d/3");  // a whole file in each
+    fs::remove(folder / "a.a01");
+    EXPECT_EQ(list(), "d/1=6000 d/3=6000");
+    const std::string missing = (folder / "a.a01").string() + ": " + VolumeMissingText + "\n";
+    const std::vector<ArcName> folderOrAll[] = {{{"d", ArcName::Tree}}, {{"d/1"}, {"d/3"}}};
+    for (const auto& names : folderOrAll) {
+        EXPECT_EQ(run('x', names), ArcSomeFailed);
+        EXPECT_EQ(failures(), missing);
+    }
+    EXPECT_EQ(run('x', {{"d/3"}}), ArcDone) << failures();
+}
+
 TEST_F(OtherFormats, AnArjCommentFromEuropeKeepsItsLetters) {
     static std::string shown;
     host.comment = [](void*, const char* text, char*, size_t) { return shown = text, 0; };
@@ -478,13 +493,13 @@ TEST_F(OtherFormats, ShortNamesOfFatDisksAreReadInTheOldCodePage) {
     archive = folder / "stick.img";
     FolderTest::write(archive, bytes.append(sectors * sector - bytes.size(), '\0'));
     EXPECT_EQ(list(), "手紙/ 写真.JPG=1 手紙/Übersicht.txt=1");
-    for (const char* start : {"\xEB\x3C\x90", "\x60\x3C\x90"}) {  // of a PC, and of an X68000
+    for (const char* start : {"\xEB\x3C\x90", "\xEB\x1C\x90", "\x60\x3C\x90"}) {  // of a PC, early DOS, an X68000
         fs::remove_all(out);
         FolderTest::write(archive, bytes.replace(0, 3, start));
         ASSERT_EQ(run('x'), ArcDone) << failures();
         EXPECT_EQ(read(out / "写真.JPG"), "x");
         EXPECT_EQ(read(out / "手紙/Übersicht.txt"), "y");
-        bytes.replace(sector - 2, 2, 2, '\0');
+        if (start[1] == '\x1C') bytes.replace(sector - 2, 2, 2, '\0');
     }
 }
 
