@@ -206,7 +206,7 @@ bool copyOrMove(const std::string& archive, Wish& wish, FileJob job, QWidget* ow
             wish.path = place.parent_path() / MakeUniqueName(place.parent_path(), place.filename());
         RunOnWorker([&] {
             if (job == FileJob::Move) TakeRightsOfPlace(archive, wish.path);
-            if (!madeOf.empty() && !wish.replaces) HideLike(madeOf, archive);
+            if (!madeOf.empty()) HideLike(madeOf, archive);
         });
         result = CopyFileWithProgress(owner, {archive}, wish.path, job, options);
     } while (!wish.replaces && std::ranges::any_of(result.failures, isTaken));

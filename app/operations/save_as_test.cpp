@@ -1235,10 +1235,14 @@ TEST_F(SavingAs, APrivateArchiveStaysPrivateInAnotherFormat) {
 TEST_F(SavingAs, WhoeverMayUseTheReplacedArchiveMayUseTheNewOne) {
     const struct {
         const char *type, *name;
-        mode_t mode;
-    } cases[] = {{"現在の形式", "shared.zip", 0664}, {"現在の形式", "private.zip", 0600}, {"7Z", "shared.7z", 0664}};
-    ASSERT_TRUE(run("echo text > doc && zip -q a.zip doc && chmod 644 a.zip"));
+        mode_t mode, saved, made;
+    } cases[] = {{"現在の形式", "shared.zip", 0664, 0644, 0664},
+                 {"現在の形式", "private.zip", 0600, 0644, 0600},
+                 {"7Z", "shared.7z", 0664, 0644, 0664},
+                 {"7Z", "shared.7z", 0664, 0600, 0600}};
+    ASSERT_TRUE(run("echo text > doc && zip -q a.zip doc"));
     for (const auto& old : cases) {
+        chmod((folder / "a.zip").c_str(), old.saved);
         std::ofstream(folder / old.name) << "old";
         chmod((folder / old.name).c_str(), old.mode);
         ASSERT_TRUE(document.openArchive(folder / "a.zip"));
@@ -1251,7 +1255,7 @@ TEST_F(SavingAs, WhoeverMayUseTheReplacedArchiveMayUseTheNewOne) {
         });
         SaveArchiveAs(document, nullptr);
         EXPECT_EQ(tab().path, folder / old.name);
-        EXPECT_EQ(fs::status(tab().path).permissions(), fs::perms(old.mode)) << old.name;
+        EXPECT_EQ(fs::status(tab().path).permissions(), fs::perms(old.made)) << old.name;
     }
 }
 

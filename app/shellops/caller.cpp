@@ -25,15 +25,20 @@ bool isSeen(int terminal) {
     return ioctl(terminal, KDGETMODE, &mode) != 0 || mode != KD_GRAPHICS;
 }
 
+// As what nohup starts.
+bool ignoresHangUp() {
+    struct sigaction hangUp = {};
+    sigaction(SIGHUP, nullptr, &hangUp);
+    return hangUp.sa_handler == SIG_IGN;
+}
+
 // What a shell waits for in its terminal, or nohup has started there: xargs, loops and nohup leave nothing to read. The
 // display may be another one than that of the terminal's user, or end with the line to it. The sessions of VNC servers
 // ignore SIGHUP too, but have no terminal.
 bool isStartedInTerminal() {
     const Descriptor terminal(open("/dev/tty", O_RDONLY | O_NOCTTY | O_CLOEXEC));
     if (!terminal || !isSeen(terminal.get())) return false;
-    struct sigaction hangUp = {};
-    sigaction(SIGHUP, nullptr, &hangUp);
-    return tcgetpgrp(terminal.get()) == getpgrp() || hangUp.sa_handler == SIG_IGN;
+    return tcgetpgrp(terminal.get()) == getpgrp() || ignoresHangUp();
 }
 
 std::string firstLine(const std::string& path) {
@@ -63,8 +68,9 @@ bool isJobOfClock() {
     return daemon == "cron" || daemon == "crond" || daemon == "atd";
 }
 
-// So does `su -c` for what it runs as another user, who mostly may not use the display, and waits in its terminal. On a
-// console only what it runs can have brought the display: it is a whole desktop.
+// So does `su -c` for what it runs as another user, who mostly may not use the display. It waits in its terminal, also
+// in the loop of a script that nohup has started. On a console only what it runs can have brought the display: it is a
+// whole desktop.
 bool isRunAsOtherUser() {
     const std::string starter = starterOfSession(), name = firstLine(starter + "/comm");
     if (name != "su" && name != "runuser") return false;
@@ -73,7 +79,8 @@ bool isRunAsOtherUser() {
     std::string state;
     int parent = 0, group = 0, session = 0, terminal = 0, waitedFor = 0;
     fields >> state >> parent >> group >> session >> terminal >> waitedFor;
-    return terminal != 0 && major(static_cast<dev_t>(terminal)) != TTY_MAJOR && waitedFor == group;
+    const bool isOnConsole = major(static_cast<dev_t>(terminal)) == TTY_MAJOR;
+    return terminal != 0 && !isOnConsole && (waitedFor == group || ignoresHangUp());
 }
 
 // As with $(...) or a pipe. Whatever a desktop in a container starts may print into one and the same pipe, which the

@@ -222,9 +222,10 @@ TEST_F(ProgramStart, ScriptsMeetNoWindowWhereThereIsADisplay) {
     ConsoleOptions inTerminal = options;
     inTerminal.answers = [](std::string_view) { return std::string(); };
     const std::string typed = "'" + program + "' -a typed.zip in < /dev/null > typed.log 2>&1";
-    const std::string asOtherUser = "cp \"$(command -v sh)\" su; ./su -c \"setsid -w " + typed + " || exit 1\"";
+    const std::string asOtherUser = "./su -c \"setsid -w " + typed + " || exit 1\"";
     for (const std::string& line :
-         {typed, "set -m; nohup " + typed + " & wait $!", "timeout 0 " + typed, asOtherUser}) {
+         {typed, "set -m; nohup " + typed + " & wait $!", "timeout 0 " + typed,
+          "cp \"$(command -v sh)\" su; " + asOtherUser, "set -m; nohup " + asOtherUser + " & wait $!"}) {
         const std::vector<std::string> shell = {"sh", "-c", "export QT_QPA_PLATFORM=xcb; " + line};
         EXPECT_EQ(RunConsoleTool(shell, inTerminal, trouble).exitCode, 0) << line;
     }

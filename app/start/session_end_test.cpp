@@ -232,12 +232,13 @@ TEST_F(SessionEnds, WhatIsSavedBeforeTheDisplayGoesIsOfferedWhenTheArchiveIsOpen
     auto* const logOfGtk = reinterpret_cast<Log*>(dlsym(dlopen("libgtk-3.so.0", RTLD_LAZY), "g_log"));
     ASSERT_TRUE(logOfGtk);
     const fs::path archive = fs::absolute("sample.zip");
-    for (const std::string text : {"saved last", "asked about", "noticed by GTK"}) {
+    for (const std::string text : {"saved last", "asked about", "Error reading events from display: Broken pipe",
+                                   "Lost connection to Wayland compositor."}) {
         SCOPED_TRACE(text);
         std::optional<ScriptedUser> user;  // closes a message for which Qt leaves no time
         const auto loseDisplay = [&] {
-            if (text == "noticed by GTK")
-                logOfGtk("Gdk", 1 << 5, "Error reading events from display: Broken pipe");
+            if (text != "saved last" && text != "asked about")
+                logOfGtk("Gdk", 1 << 5, "%s", text.c_str());
             else
                 qWarning("The Wayland connection broke. Did the Wayland compositor die?");
             user.emplace();

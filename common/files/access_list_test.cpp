@@ -12,6 +12,7 @@
 
 #include "common/base/descriptor.h"
 #include "common/files/change_lock.h"
+#include "common/files/move_file.h"
 #include "common/files/safe_file.h"
 #include "common/testing/folder_test.h"
 
@@ -105,6 +106,16 @@ TEST_F(SharedFolders, WhatAFolderHandsDownOpensNoPrivateFile) {
     ASSERT_TRUE(replaces(anna));
     EXPECT_EQ(read(target), "new");
     EXPECT_FALSE(mayOpen(bert, O_RDONLY));
+}
+
+TEST_F(SharedFolders, ACopyWithTheRightsOfItsPlaceTakesNoListAlong) {
+    if (!shareWithBert(target, "system.posix_acl_access")) GTEST_SKIP() << "this disk keeps no lists";
+    ASSERT_EQ(setxattr(target.c_str(), "user.note", "x", 1, 0), 0);
+    std::error_code reason;
+    const std::filesystem::path copy = folder / "copy.zip";
+    ASSERT_TRUE(CopyFile(target, copy, true, reason, {}, CopyRights::OfPlace)) << reason.message();
+    EXPECT_FALSE(HasAccessList(Descriptor(open(copy.c_str(), O_RDONLY | O_CLOEXEC)).get()));
+    EXPECT_EQ(getxattr(copy.c_str(), "user.note", nullptr, 0), 1);
 }
 
 TEST_F(SharedFolders, AChangeWaitsForThatOfAnotherUserWhoHidesHisFiles) {

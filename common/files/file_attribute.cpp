@@ -18,11 +18,12 @@ bool SetFileAttribute(int file, const char* name, std::string_view value) {
     return isSet;
 }
 
-void CopyAttributes(int from, int to) {
+void CopyAttributes(int from, int to, std::string_view begin) {
     std::vector<char> names(flistxattr(from, nullptr, 0) > 0 ? 65536 : 0);
     const ssize_t length = names.empty() ? 0 : flistxattr(from, names.data(), names.size());
     for (const char* name = names.data(); name < names.data() + std::max<ssize_t>(length, 0);
          name += std::string_view(name).size() + 1) {
+        if (!std::string_view(name).starts_with(begin)) continue;
         std::vector<char> value(65536);
         const ssize_t size = fgetxattr(from, name, value.data(), value.size());
         if (size >= 0) SetFileAttribute(to, name, {value.data(), static_cast<size_t>(size)});

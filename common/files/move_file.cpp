@@ -119,14 +119,16 @@ bool copyRegular(const fs::path& source, const fs::path& target, bool replace, b
         reason = std::make_error_code(std::errc::io_error);
         return false;
     }
-    if (!isOfPlace) file.keepAttributes();
+    if (isOfPlace)
+        file.takeAttributes();
+    else
+        file.keepAttributes();
     if (keepsMode) fchmod(file.descriptor(), status.st_mode & 0777);
-    CopyAttributes(from.get(), file.descriptor());
+    CopyAttributes(from.get(), file.descriptor(), isOfPlace ? "user." : "");  // access lists are rights, too
+    // Before the copy is flushed, which may take minutes.
+    if (isOfPlace) keepUse(source, status.st_mode, file);
     file.setTimes({status.st_atim, status.st_mtim});
-    const auto mayStay = [&] {  // by now it has the rights of what it replaces
-        if (isOfPlace) keepUse(source, status.st_mode, file);
-        return !sourceGoes || !isChangedSince(source, status);
-    };
+    const auto mayStay = [&] { return !sourceGoes || !isChangedSince(source, status); };
     const bool isDone = file.commit(reason, replace ? SafeFile::Replace : SafeFile::Keep,
                                     sourceGoes || replaces ? SafeFile::ToDisk : SafeFile::Later, mayStay);
     if (reason == std::errc::operation_canceled) reason = std::make_error_code(std::errc::device_or_resource_busy);

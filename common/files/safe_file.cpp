@@ -279,15 +279,18 @@ void SafeFile::setTimes(const std::array<timespec, 2>& times) {
     m_times = times;
 }
 
+void SafeFile::takeAttributes() {
+    const Descriptor old(open(m_target.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    if (old) takeOver(old.get(), m_file.get());
+    m_ownAttributes = true;
+}
+
 bool SafeFile::commit(std::error_code& reason, Target existing, Flush flush, const std::function<bool()>& lastLook) {
     if (!m_file) {
         reason = std::make_error_code(std::errc::bad_file_descriptor);
         return false;
     }
-    if (existing == Replace && !m_ownAttributes) {
-        const Descriptor old(open(m_target.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-        if (old) takeOver(old.get(), m_file.get());
-    }
+    if (existing == Replace && !m_ownAttributes) takeAttributes();
     if (flush == ToDisk && fsync(m_file.get()) != 0) return failWithLastError(reason);
     if (!HasTakenAll(m_file.get(), reason)) return false;
     if (!IsNamed(m_file.get(), m_part)) {  // what has its name now is not ours

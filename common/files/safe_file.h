@@ -32,6 +32,7 @@ public:
     // As futimens takes them. The file has them after commit(), too, where a share gives it the time of that moment.
     void setTimes(const std::array<timespec, 2>& times);
     void keepAttributes() { m_ownAttributes = true; }  // the target's mode and owner do not pass to the new file
+    void takeAttributes();                             // they do so now, before commit(), and can still be changed
 
     enum Target { Replace, Keep };  // Keep: an existing target is an error and stays
     enum Flush { ToDisk, Later };   // Later: for what can be made again

@@ -327,7 +327,12 @@ TEST_F(SafeFiles, ACopyCanHaveTheRightsOfItsPlace) {
         fs::remove(copy);
         if (replaced) put(copy, "other");
         if (replaced) chmod(copy.c_str(), replaced);
+        whenFlushed = [expected = made](const fs::path& part) {  // which may take minutes
+            EXPECT_EQ(modeOf(part), expected);
+            return true;
+        };
         EXPECT_TRUE(CopyFile(target, copy, true, reason, {}, CopyRights::OfPlace)) << reason.message();
+        whenFlushed = nullptr;
         EXPECT_EQ(modeOf(copy), made) << std::oct << source << " onto " << replaced;
         EXPECT_EQ(read(copy), "old");
     }

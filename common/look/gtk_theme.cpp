@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <sys/types.h>
 
+#include <cstring>
 #include <initializer_list>
 #include <span>
 #include <string_view>
@@ -49,14 +50,19 @@ void* settingsOf(void* gtk) {
     return settings ? settings() : nullptr;
 }
 
+std::string_view valueOf(const LogField& field) {
+    return {field.value, field.length < 0 ? strlen(field.value) : static_cast<size_t>(field.length)};
+}
+
 // Under Wayland GTK only logs that it ends the program.
 int lookForLoss(int level, const LogField* fields, size_t count, void* data) {
     std::string_view domain, text;
     for (const LogField& field : std::span(fields, count)) {
-        if (std::string_view(field.key) == "GLIB_DOMAIN") domain = field.value;
-        if (std::string_view(field.key) == "MESSAGE") text = field.value;
+        if (std::string_view(field.key) == "GLIB_DOMAIN") domain = valueOf(field);
+        if (std::string_view(field.key) == "MESSAGE") text = valueOf(field);
     }
-    if (domain == "Gdk" && text.starts_with("Error ") && text.find("display") != text.npos) displayLost();
+    const bool isError = text.starts_with("Error ") && text.find("display") != text.npos;
+    if (domain == "Gdk" && (isError || text.starts_with("Lost connection to "))) displayLost();
     auto* const write = find<WriteLog>(loadedGtk(), "g_log_writer_default");
     return write ? write(level, fields, count, data) : 0;
 }
