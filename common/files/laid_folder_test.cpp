@@ -128,6 +128,20 @@ TEST_F(LaidFolders, WhatGnuCashKeepsBesideABookIsNoWorkOnceTheBookIsSaved) {
     EXPECT_EQ(work(), expected);
 }
 
+TEST_F(LaidFolders, TheOlderStatesOfAFreeCadPartAreNoWorkBesideIt) {
+    lay("lid v1.2.FCStd", "part");
+    lay("old.FCStd", "part");
+    lay("old.FCStd1", "packed");
+    laid.note({}, LaidFolder::Contents::Plain, reason);
+    for (const char* name :
+         {"lid v1.2.FCStd1", "lid v1.2.FCStd12", "lid v1.2.20270102-124814.FCBak", "lid v1.2.20270102-124814-1.FCBak",
+          "lid v1.2.FCStd1b", "lid v1.2.stl", "gone.FCStd1", "gone.20270102-124814.FCBak", "new.FCStd", "old.FCStd1"})
+        write(item / name, "saved since then");
+    const std::vector<std::string> expected = {
+        "gone.20270102-124814.FCBak", "gone.FCStd1", "lid v1.2.FCStd1b", "lid v1.2.stl", "new.FCStd", "old.FCStd1"};
+    EXPECT_EQ(work(), expected);
+}
+
 TEST_F(LaidFolders, TheCheckpointOfANotebookIsNoWorkBesideIt) {
     lay("a.ipynb", "notebook");
     lay(".ipynb_checkpoints/b-checkpoint.ipynb", "packed");

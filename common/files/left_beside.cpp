@@ -34,6 +34,18 @@ bool isLeftByGnuCash(const fs::path& file, const struct stat& status) {
     return log.starts_with("mod\ttrans_guid\t") && log.find("\nC\t") == log.npos;
 }
 
+// FreeCAD keeps the older states of a part beside it, as "a.FCStd1" or, if the user wants so, with their time as
+// "a.20270102-124814.FCBak".
+bool isLeftByFreeCad(const fs::path& file) {
+    constexpr std::string_view part = ".FCStd";
+    const std::string ending = file.extension();
+    const bool isNumbered = ending.size() > part.size() && ending.starts_with(part) &&
+                            ending.find_first_not_of("0123456789", part.size()) == ending.npos;
+    if (!isNumbered && ending != ".FCBak") return false;
+    const std::string name = isNumbered ? file.stem() : file.stem().stem();
+    return IsThere(file.parent_path() / (name + std::string(part)));
+}
+
 // Jupyter copies what it saves into a folder beside it, "a.ipynb" as ".ipynb_checkpoints/a-checkpoint.ipynb".
 bool isCheckpoint(const fs::path& file) {
     constexpr std::string_view ending = "-checkpoint";
@@ -51,6 +63,6 @@ bool IsLeftByEditors(const std::string& name) {
 }
 
 bool IsLeftBeside(const fs::path& file, const struct stat& status) {
-    return IsLeftByEditors(file.filename()) || isLeftByGnuCash(file, status) || isCheckpoint(file) ||
-           IsKeptByKrita(file);
+    return IsLeftByEditors(file.filename()) || isLeftByGnuCash(file, status) || isLeftByFreeCad(file) ||
+           isCheckpoint(file) || IsKeptByKrita(file);
 }
