@@ -34,6 +34,17 @@ std::string typeOf(const std::string& file) {
     return QMimeDatabase().mimeTypeForFileNameAndData(name, QByteArray::fromStdString(start)).name().toStdString();
 }
 
+// The desktop's own program. Where an ending has several types, as .stl has once a slicer has brought one along, the
+// programs may be known for another one of them.
+std::optional<AssociatedProgram> programFor(const std::string& file, const std::vector<AssociatedProgram>& ofItsType) {
+    if (!ofItsType.empty()) return ofItsType.front();
+    for (const QMimeType& type : QMimeDatabase().mimeTypesForFileName(ToQString(fs::path(file).filename()))) {
+        const std::vector<AssociatedProgram> programs = FindAssociatedProgram(type.name().toStdString());
+        if (!programs.empty()) return programs.front();
+    }
+    return std::nullopt;
+}
+
 // From now on other programs may save the files, or what lies in the folders, at any time.
 void noteLent(const std::vector<std::string>& paths) {
     for (const std::string& path : paths) LaidFolder::around(path).lend();
@@ -96,8 +107,8 @@ void openFile(CKAVORODoc& document, QWidget* owner, const std::string& file) {
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram(type);
     if (!isOtherArchiver(programs) && isArchive(file)) return openHere(document, owner, file);
     noteLent({file});
-    const std::optional<AssociatedProgram> program =
-        programs.empty() ? ChooseProgram(owner, fs::path(file).filename()) : programs.front();
+    std::optional<AssociatedProgram> program = programFor(file, programs);
+    if (!program) program = ChooseProgram(owner, fs::path(file).filename());
     if (program && !program->open({file}, trouble)) ShowSystemErrorBox(trouble, program->name, owner);
 }
 

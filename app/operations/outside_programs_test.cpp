@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <QMenu>
+#include <QMimeDatabase>
 #include <QStandardPaths>
 
 #include "app/core/desktop.h"
@@ -310,6 +311,30 @@ TEST_F(OutsidePrograms, APackedDrawingOpensInItsViewer) {
     ASSERT_TRUE(document.openArchive(folder / "cut.zip"));
     RunItem(document, nullptr, document.current().entries->find("box.svgz"));
     EXPECT_TRUE(wasCalled("box.svgz\n"));
+}
+
+// A slicer brings a type of its own for .stl, for which no program is known.
+TEST_F(OutsidePrograms, APartOpensInTheProgramOfAnyTypeThatItsEndingHas) {
+    const fs::path data = UserFolder(UserPlace::Data).parent_path();
+    write(data / "mime/packages/slicer.xml",
+          "<mime-info xmlns='http://www.freedesktop.org/standards/shared-mime-info'>"
+          "<mime-type type='application/sla'><glob pattern='*.stl'/></mime-type>"
+          "<mime-type type='model/stl'><glob pattern='*.stl'/></mime-type></mime-info>");
+    write(data / "applications/slicer.desktop",
+          "[Desktop Entry]\nType=Application\nName=Slicer\nMimeType=model/stl;\nExec=\"" +
+              noter(folder / "slicer").string() + "\" %f\n");
+    write(data / "applications/mimeapps.list", "[Default Applications]\nmodel/stl=slicer.desktop;\n");
+    ASSERT_TRUE(WaitFor([] {  // GIO and Qt hear of the files a little later
+        return !FindAssociatedProgram("model/stl").empty() &&
+               QMimeDatabase().mimeTypeForFile("a.stl", QMimeDatabase::MatchExtension).name() == "application/sla";
+    }));
+    write(folder / "hinge.stl", std::string(84, '\0') + "part");
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q parts.zip hinge.stl").c_str()), 0);
+    ASSERT_TRUE(document.openArchive(folder / "parts.zip"));
+    ScriptedUser user({{Button::Cancel}});
+    RunItem(document, nullptr, document.current().entries->find("hinge.stl"));
+    EXPECT_TRUE(user.said.empty()) << FromQString(user.said.front());
+    EXPECT_TRUE(wasCalled(std::string(84, '\0') + "part\n"));
 }
 
 // Mounted, a stranger's image would lie open to the whole desktop.
