@@ -307,13 +307,16 @@ TEST_F(Rar, ADamagedHeaderOfAnOlderArchiveIsNotItsEnd) {
 }
 
 TEST_F(Rar, TheLibraryGivesWhatStandsInFrontOfAMissingVolume) {
-    unrar = {.items = {{.name = L"a", .data = "first"}}, .lacksVolume = true};
+    unrar = {.items = {{.name = L"a", .data = "first"}, {.name = L"b", .data = "x"}}, .lacksVolume = true};
     UnrarLibrary::replace(&standIn);
     write(rar5::begin());
-    EXPECT_EQ(list(), "a=5");
-    EXPECT_EQ(run('x'), ArcSomeFailed);
-    EXPECT_EQ(failures(), std::string("/set.part2.rar: ") + VolumeMissingText + "\n");
-    EXPECT_EQ(read(out / "a"), "first");
+    EXPECT_EQ(list(), "a=5 b=1");
+    const std::vector<ArcName> everything[] = {{}, {{"a"}, {"b"}}};
+    for (const auto& names : everything) {
+        EXPECT_EQ(run('x', names), ArcSomeFailed);
+        EXPECT_EQ(failures(), std::string("/set.part2.rar: ") + VolumeMissingText + "\n");
+        EXPECT_EQ(read(out / "a"), "first");
+    }
     EXPECT_EQ(run('x', {{"a"}}), ArcDone) << failures();
 }
 

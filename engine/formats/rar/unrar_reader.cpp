@@ -79,6 +79,7 @@ public:
         const int result = m_library.header(m_archive, header.get());
         if (result != UnrarGood) return m_namesEncrypted && result == UnrarBadData ? RarStep::Locked : stepOf(result);
         m_hasItem = true;
+        ++m_items;
         describe(*header, item);
         item.restoreBytes();
         return RarStep::Good;
@@ -212,7 +213,7 @@ private:
         const std::wstring text = sz::toWide(chosen.value_or(""));
         m_stopped = m_run.cancelled();
         m_lacksVolume = !chosen || text.size() >= room;
-        const bool wantsMore = m_run.command.letter != 'l' && MeanWholeFolders(m_run.command.names);
+        const bool wantsMore = m_run.command.letter != 'l' && MeanWholeFolders(m_run.command.names, m_items);
         if (m_lacksVolume && !m_stopped && wantsMore) m_run.failed(wanted, VolumeMissingText);
         if (!m_lacksVolume) std::copy_n(text.c_str(), text.size() + 1, name);
         return !m_lacksVolume;
@@ -226,6 +227,7 @@ private:
     void* m_archive = nullptr;
     RarStep m_opened = RarStep::Damaged;
     const Sink* m_sink = nullptr;
+    size_t m_items = 0;  // so far
     bool m_hasItem = false, m_namesEncrypted = false, m_wantsPassword = false, m_stopped = false, m_lacksVolume = false;
 };
 
