@@ -57,9 +57,23 @@ private:
             m_steps.push_back({.source = static_cast<uint32_t>(m_sources.size())});
             m_sources.push_back(sourceOf(std::move(plan.fresh[item.fresh]), item.replaced));
         }
-        // Of a document its kind comes first, whatever the order of the names is.
-        const auto isKind = [this](const ZipStep& step) { return m_sources[step.source].name == ZipKindEntry; };
-        if (m_zip.oldCount() == 0) std::stable_partition(m_steps.begin(), m_steps.end(), isKind);
+        if (m_zip.oldCount() == 0) putFirst();
+    }
+
+    // What tells about the whole archive stands in front, whatever the order of the names is: the kind of a document,
+    // and the manifest of a Java archive with its signatures. Who reads that as a stream looks for them nowhere else.
+    void putFirst() {
+        enum Place { Kind, Manifest, Signature, Other };
+        const auto place = [this](const ZipStep& step) {
+            const std::string_view name = m_sources[step.source].name;
+            if (name == ZipKindEntry) return Kind;
+            if (!name.starts_with("META-INF/")) return Other;
+            if (name == "META-INF/MANIFEST.MF") return Manifest;
+            return MatchAnyPattern(name, "*.SF;*.RSA;*.DSA;*.EC;") ? Signature : Other;
+        };
+        const auto isFirst = [&](const ZipStep& step) { return place(step) != Other; };
+        const auto others = std::stable_partition(m_steps.begin(), m_steps.end(), isFirst);
+        std::ranges::stable_sort(m_steps.begin(), others, {}, place);
     }
 
     ZipSource sourceOf(NewItem item, uint32_t replaced) const {

@@ -394,6 +394,15 @@ TEST_F(ZipWriting, JavaProgramsCanLoadTheirLibraries) {
     EXPECT_NE(read(archive).find(library), std::string::npos);
 }
 
+TEST_F(ZipWriting, ANewJavaArchiveBeginsWithItsManifestAndSignatures) {
+    for (const char* name :
+         {"a.class", "META-INF/A.RSA", "META-INF/A.SF", "META-INF/INDEX.LIST", "META-INF/MANIFEST.MF"})
+        put(name, "1");
+    ASSERT_EQ(run('a', {{"a.class"}, {"META-INF", ArcName::Tree}}), ArcDone);
+    const std::string first = "META-INF/MANIFEST.MF 1|META-INF/A.RSA 1|META-INF/A.SF 1|";
+    EXPECT_EQ(listed().substr(0, first.size()), first) << listed();
+}
+
 TEST_F(ZipWriting, WhatAndroidTakesFromTheFileStaysAligned) {
     archive = folder / "a.apk";
     write(archive, makeZip({{"x", "1"}, {"resources.arsc", "table"}}).all());
