@@ -15,23 +15,34 @@
 
 namespace {
 
+struct Wanted {
+    mode_t mode;
+    bool isTold;  // by the entry
+};
+
 // The mask of whoever restores a shared file would shut the others out of it. They keep the rights that its entry has,
-// too, also those who share it by an access list, whose rights the mode limits.
-void leaveToOthers(int file, mode_t wanted, int replaced) {
+// too, also those who share it by an access list, whose rights the mode limits. Archives from Windows tell no rights:
+// there a script can be run as before, and a file with passwords stays private.
+mode_t modeAfter(mode_t old, mode_t now, const Wanted& wanted) {
+    constexpr mode_t canRun = S_IXUSR | S_IXGRP | S_IXOTH;
+    return wanted.isTold ? now | (old & wanted.mode) : (old | S_IWUSR) & (wanted.mode | canRun);
+}
+
+void leaveToOthers(int file, const Wanted& wanted, int replaced) {
     struct stat old {
     }, now{};
     if (fstat(replaced, &old) != 0 || !S_ISREG(old.st_mode) || fstat(file, &now) != 0) return;
     const bool hasList = HasAccessList(replaced);
     if (!hasList && now.st_gid != old.st_gid) return;
     if (hasList) TakeAccessList(replaced, file);
-    fchmod(file, now.st_mode | (old.st_mode & wanted));
+    fchmod(file, modeAfter(old.st_mode, now.st_mode, wanted));
     // The list, which may be the folder's, tells only what the new owner may do, and the old one may be in none of its
     // entries.
     if (HasAccessList(file)) KeepFormerOwners(file, old);
 }
 
 // Else root, who restores single files of a home or a service, would lock their owner out.
-void leaveToOwner(const Descriptor& file, mode_t wanted, const Descriptor& folder, const std::string& replaced) {
+void leaveToOwner(const Descriptor& file, const Wanted& wanted, const Descriptor& folder, const std::string& replaced) {
     const std::optional<struct stat> there = FormerOwner(folder.get(), replaced);
     if (!there || !S_ISREG(there->st_mode)) return;
     const bool isGiven = fchown(file.get(), there->st_uid, there->st_gid) == 0;  // only root may give files away
@@ -96,6 +107,6 @@ bool OutputFile::keep(std::error_code& reason) {
     if (m_item.writeTime != NoTime) futimens(m_file.get(), WrittenAt(m_item.writeTime).data());
     // Whoever uses a database needs its journal, too.
     if (m_replaces || m_item.comesAgain || !m_database.empty())
-        leaveToOwner(m_file, m_mode, *m_folder, m_database.empty() ? m_name : LastPart(m_database));
+        leaveToOwner(m_file, {m_mode, m_item.mode != 0}, *m_folder, m_database.empty() ? m_name : LastPart(m_database));
     return m_extraction->moveIntoPlace(*this, reason);
 }
