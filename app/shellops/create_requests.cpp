@@ -181,8 +181,9 @@ bool tellEntryBelow(const std::string& archive, const ArcSources& sources, const
         entries, [&](const std::string& entry) { return entry.size() > name.size() && file.ends_with("/" + entry); });
     if (below == entries.end()) return false;
     std::cerr << "Kavoro: " << archive << ": 「" << name << "」として格納しました。「" << *below
-              << "」は元のままです。置き換えるには、書庫を作ったときと同じ項目を指定してください。"
-              << "ほかのプログラムが作った ZIP 書庫は、定型圧縮で更新できます。\n";
+              << "」は元のままです。置き換えるには、書庫を作ったときと同じ項目か、それだけを入れたフォルダ「"
+              << below->substr(0, below->find('/'))
+              << "」を指定してください。ほかのプログラムが作った ZIP 書庫は、定型圧縮で更新できます。\n";
     return true;
 }
 
