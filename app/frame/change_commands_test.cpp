@@ -431,6 +431,32 @@ TEST_F(ChangeCommands, AfterANameTheArrowKeysLeadToTheOldNeighbours) {
     }
 }
 
+// Sorted by name, those that have their new names may stand between the others.
+TEST_F(ChangeCommands, ArrowKeysBetweenNamesLeadToEachEntryOnce) {
+    window.list().sortBy(0, Qt::AscendingOrder);
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    run(Cmd::RenameEntry);
+    type(window.list(), "b1.txt", Qt::Key_Return);
+    ASSERT_TRUE(WaitFor([&] { return selected() == "docs/b1.txt|"; })) << selected();
+    typeKeys({{Qt::Key_Down, ""}});
+    ASSERT_EQ(selected(), "docs/b.txt|");
+    run(Cmd::RenameEntry);
+    std::string whileStoring;
+    const auto goOn = [&] {
+        typeKeys({{Qt::Key_Down, ""}});
+        whileStoring = selected();
+        window.list().selectEntry(entries().find("docs/b.txt"));
+    };
+    QObject::connect(
+        &window.document(), &CKAVORODoc::busyChanged, &window, [&] { QTimer::singleShot(0, &window, goOn); },
+        Qt::SingleShotConnection);
+    type(window.list(), "b2.txt", Qt::Key_Return);
+    ASSERT_TRUE(WaitFor([&] { return selected() == "docs/b2.txt|"; })) << selected();
+    EXPECT_EQ(whileStoring, "docs/c.txt|");
+    typeKeys({{Qt::Key_Down, ""}});
+    EXPECT_EQ(selected(), "docs/c.txt|");
+}
+
 TEST_F(ChangeCommands, AnArchiveThatArrivesWhileNamesAreTypedGetsNoneOfThem) {
     fs::copy_file(folder / "a.zip", folder / "other.zip");
     const std::string other = folder / "other.zip";

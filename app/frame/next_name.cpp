@@ -29,6 +29,12 @@ NextName::NextName(CMainFrame& window) : QObject(&window), m_window(window) {
     });
     window.installEventFilter(this);
     for (int view = 0; view < window.list().count(); ++view) window.list().widget(view)->installEventFilter(this);
+    connect(&window.list(), &CKAVOROView::nameEntered, this, [this](uint32_t entry) {
+        const ArcEntryMap& entries = m_window.list().rows().entries();
+        const std::string path = entry < entries.size() ? entries.path(entry) : std::string();
+        const bool isCorrected = !m_way.named.empty() && m_way.named.back() == path;
+        if (path != m_way.next && !isCorrected) m_way = {};
+    });
     CKAVORODoc& document = window.document();
     connect(&m_quiet, &QTimer::timeout, this, &NextName::mayShowProgress);
     connect(&document, &CKAVORODoc::busyChanged, this, &NextName::follow);
@@ -78,7 +84,7 @@ bool NextName::eventFilter(QObject* watched, QEvent* event) {
     const bool isLast = keys == QKeySequence(Qt::Key_End) || keys == QKeySequence(Qt::Key_PageDown);
     const bool isWay = isLast || isPage || keys == QKeySequence(Qt::Key_Home);
     if (isPress && isWay && watched == list.currentWidget() && isStoring()) return selectOutermost(isLast, isPage);
-    if (isPress && watched == list.currentWidget() && !isStoring() && selectNeighbour(keys)) return true;
+    if (isPress && watched == list.currentWidget() && selectNeighbour(keys)) return true;
     if (watched != &m_window || !m_window.commands().action(Cmd::RenameEntry)->shortcuts().contains(keys) ||
         !(isStoring() || NameField::isHandingOver()) || !m_window.document().listFocus() || list.selectedCount() != 1)
         return false;
@@ -122,14 +128,20 @@ bool NextName::selectOutermost(bool isLast, bool isPage) {
     return true;
 }
 
-NextName::Renamed NextName::withNeighbours(TabData& tab, uint32_t entry, const std::string& newPath) const {
-    Renamed renamed{tab.weak_from_this(), newPath, {}, {}};
-    if (&tab != &m_window.document().current()) return renamed;
+std::vector<ArcName> NextName::neighbour(uint32_t entry, int step) const {
     const EntryListModel& rows = m_window.list().rows();
-    const int row = rows.rowOf(entry);
-    if (row > 0) renamed.previous = SelectedNames(*tab.entries, {rows.entry(row - 1)});
-    if (row >= 0 && row + 1 < rows.rowCount()) renamed.next = SelectedNames(*tab.entries, {rows.entry(row + 1)});
-    return renamed;
+    const ArcEntryMap& entries = rows.entries();
+    const int first = rows.rowOf(entry);
+    for (int row = first + step; first >= 0 && row >= 0 && row < rows.rowCount(); row += step) {
+        const bool isPassed = step == m_way.step && std::ranges::count(m_way.named, entries.path(rows.entry(row))) > 0;
+        if (!isPassed) return SelectedNames(entries, {rows.entry(row)});
+    }
+    return {};
+}
+
+NextName::Renamed NextName::withNeighbours(TabData& tab, uint32_t entry, const std::string& newPath) const {
+    if (&tab != &m_window.document().current()) return {tab.weak_from_this(), newPath, {}, {}};
+    return {tab.weak_from_this(), newPath, neighbour(entry, -1), neighbour(entry, 1)};
 }
 
 bool NextName::selectNeighbour(const QKeySequence& arrow) {
@@ -138,16 +150,23 @@ bool NextName::selectNeighbour(const QKeySequence& arrow) {
     const bool isAcross = icons && icons->flow() == QListView::LeftToRight;
     const bool isNext = arrow == QKeySequence(isAcross ? Qt::Key_Right : Qt::Key_Down);
     const bool isPrevious = arrow == QKeySequence(isAcross ? Qt::Key_Left : Qt::Key_Up);
-    if (!m_last || !(isNext || isPrevious)) return false;
-    const Renamed last = *std::exchange(m_last, {});
-    const std::vector<ArcName>& neighbour = isNext ? last.next : last.previous;
+    if (!(isNext || isPrevious) || !(m_last || isStoring()) || list.selectedCount() != 1) return false;
+    const uint32_t selected = list.selectedEntries().front();
+    const int step = isNext ? 1 : -1;
     const ArcEntryMap& entries = list.rows().entries();
-    const uint32_t renamed = entries.find(last.path);
-    if (last.tab.lock().get() != &m_window.document().current() || neighbour.empty() || renamed == ArcEntryMap::None ||
-        list.selectedEntries() != std::vector{renamed})
-        return false;
-    const uint32_t entry = entries.findNamed(neighbour.front());
+    std::vector<ArcName> beside;
+    if (isStoring()) {
+        if (newName(selected)) beside = neighbour(selected, step);
+    } else {
+        const Renamed last = *std::exchange(m_last, {});
+        if (last.tab.lock().get() == &m_window.document().current() && entries.find(last.path) == selected)
+            beside = isNext ? last.next : last.previous;
+    }
+    const uint32_t entry = beside.empty() ? ArcEntryMap::None : entries.findNamed(beside.front());
     if (entry == ArcEntryMap::None || list.rows().rowOf(entry) < 0) return false;
+    if (m_way.step == -step) m_way.named.clear();
+    m_way.step = step;
+    m_way.next = entries.path(entry);
     list.selectEntry(entry);
     return true;
 }
@@ -165,6 +184,7 @@ bool NextName::store(TabData& tab, uint32_t entry, const QString& typed, const Q
     if (tab.entries->find(before) != ArcEntryMap::None || tab.entries->find(after) == ArcEntryMap::None)
         return isSettled;
     m_last = std::move(renamed);
+    m_way.named.push_back(after);
     // Who corrects a slip at once has seen the old name, and so has who went on inside a folder.
     for (Name& next : m_names) {
         std::string& path = next.entry.path;

@@ -17,8 +17,9 @@ class CMainFrame;
 // the next name also then, and that is stored as soon as the archive is free. The rows stay as they are until the user
 // has ended what he types; only Home and End, and a page beyond these, go where the first and the last row will be. In
 // a small archive the name is stored at once, and the renamed entry may have left its neighbours before the arrow key
-// that leads on: for a moment that key goes to the neighbour which the user saw. Archives that other programs open wait
-// as long: the arrow key and F2 are meant for this one.
+// that leads on: for a moment that key goes to the neighbour which the user saw. It passes those that came there by the
+// names he has just given on his way. Archives that other programs open wait as long: the arrow key and F2 are meant
+// for this one.
 class NextName : public QObject {
 public:
     explicit NextName(CMainFrame& window);
@@ -43,11 +44,19 @@ private:
         std::vector<ArcName> previous, next;  // one or none
     };
 
+    // The user names one entry after the other, with an arrow key in between.
+    struct Way {
+        int step = 0;                    // of the key: 1 to the next row, -1 to the previous one
+        std::string next;                // where it has led
+        std::vector<std::string> named;  // by their new paths
+    };
+
     bool eventFilter(QObject* watched, QEvent* event) override;
     bool isStoring() const;                        // a name of the shown archive
     const QString* newName(uint32_t entry) const;  // null: it keeps its name
     // Also for a page from there. False: the list knows the way itself.
     bool selectOutermost(bool isLast, bool isPage);
+    std::vector<ArcName> neighbour(uint32_t entry, int step) const;  // one or none
     Renamed withNeighbours(TabData& tab, uint32_t entry, const std::string& newPath) const;
     bool selectNeighbour(const QKeySequence& arrow);  // false: the list knows the way itself
     void follow();
@@ -61,5 +70,6 @@ private:
     QTimer m_moment;                 // since the last name was stored
     std::optional<AtWork> m_goesOn;  // for that moment
     std::optional<Renamed> m_last;   // as long
-    bool m_isStored = false;         // the last name, and only the listing waits
+    Way m_way;
+    bool m_isStored = false;  // the last name, and only the listing waits
 };
