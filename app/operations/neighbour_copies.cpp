@@ -9,8 +9,21 @@
 #include "common/files/folders.h"
 #include "common/files/laid_folder.h"
 #include "common/files/sqlite_files.h"
+#include "common/text/path_words.h"
 
 namespace fs = std::filesystem;
+
+namespace {
+
+// What was dragged out of a folder lies there without it, and so does what has moved into one since. Then that folder,
+// with the slash behind it, is missing for the copy's neighbours, too.
+std::string folderLeftOut(const OpenedItem& item, const fs::path& laid) {
+    const std::string now = FolderOf(item.entry), there = FolderOf(item.file.substr(laid.native().size() + 1));
+    if (now.empty() || there.empty()) return now.empty() ? "" : now + "/";
+    return now.ends_with("/" + there) ? now.substr(0, now.size() - there.size()) : "";
+}
+
+}  // namespace
 
 void LeaveOldNeighbours(const CKAVORODoc& document, const std::vector<uint32_t>& wanted,
                         std::vector<std::string>& copies) {
@@ -39,9 +52,11 @@ void JoinNeighbour(TabData& tab, const std::string& known, const std::string& fo
     const bool mayJoin = item != tab.openedItems.end() && item->way == OpenedItem::Opened && !tab.isSite();
     if (!mayJoin || !to.isNoted() || !IsBelow(to.path, tab.workFolder)) return;
     const LaidFolder::States laid = to.laid();
-    const auto placeOf = [&](const std::string& file) { return to.path.native() + file.substr(folder.size()); };
+    const std::string above = folder + "/" + folderLeftOut(*item, to.path);
+    const auto placeOf = [&](const std::string& file) { return to.path.native() + "/" + file.substr(above.size()); };
     // A program may still save what it has read from a file that is gone. A journal would change the database there.
     const auto fits = [&](const PlacedCopy& copy) {
+        if (!copy.file.starts_with(above)) return false;
         const std::string place = placeOf(copy.file);
         std::error_code ignored;
         return fs::is_regular_file(fs::symlink_status(copy.file, ignored)) && !IsThere(place) &&

@@ -20,6 +20,7 @@
 #include "app/core/scripted_user.h"
 #include "app/document/document.h"
 #include "app/document/extract_place.h"
+#include "app/document/running.h"
 #include "app/operations/clipboard_entries.h"
 #include "app/operations/delete_entries.h"
 #include "app/operations/expand_command.h"
@@ -203,6 +204,22 @@ TEST_F(Opening, WhatIsOpenedTogetherLiesTogetherInThePresentState) {
     std::ofstream(next) << "edited";
     replaceData("newest");
     EXPECT_EQ(openBoth().at(0), next) << "that is the user's work";
+}
+
+TEST_F(Opening, DataLieBesideAScriptThatWasDraggedIntoAnEditorAndSavedThere) {
+    TabData& tab = document.current();
+    std::error_code trouble;
+    const std::string dragged = NewLaidFolder(tab, trouble);
+    {
+        RunningOperation running(document, OperationKind::ToWorkFolder);
+        ASSERT_EQ(ExtractForTransfer(tab, {find("docs/a.txt")}, dragged, running),
+                  std::vector<std::string>{dragged + "/a.txt"});
+    }
+    std::ofstream(dragged + "/a.txt") << "edited";
+    const ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+    ASSERT_TRUE(WriteBackOpenedItems(document, tab));
+    EXPECT_EQ(OpenedCopies(document, {find("docs/a.txt"), find("docs/sub/b \"1\".txt")}),
+              (std::vector<std::string>{dragged + "/a.txt", dragged + "/sub/b \"1\".txt"}));
 }
 
 // Its program may still save what it has read from a copy that is gone.
