@@ -331,7 +331,7 @@ TEST_F(OutsidePrograms, APartOpensInTheProgramOfAnyTypeThatItsEndingHas) {
     write(folder / "hinge.stl", std::string(84, '\0') + "part");
     ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q parts.zip hinge.stl").c_str()), 0);
     ASSERT_TRUE(document.openArchive(folder / "parts.zip"));
-    ScriptedUser user({{Button::Cancel}});
+    ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
     RunItem(document, nullptr, document.current().entries->find("hinge.stl"));
     EXPECT_TRUE(user.said.empty()) << FromQString(user.said.front());
     EXPECT_TRUE(wasCalled(std::string(84, '\0') + "part\n"));
