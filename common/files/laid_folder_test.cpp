@@ -142,6 +142,20 @@ TEST_F(LaidFolders, TheOlderStatesOfAFreeCadPartAreNoWorkBesideIt) {
     EXPECT_EQ(work(), expected);
 }
 
+TEST_F(LaidFolders, TheBackupThatGhostwriterMakesOfANoteIsNoWork) {
+    for (const char* name : {"a.md", "b.md", "c.md"}) lay(name, "note");
+    laid.note({}, LaidFolder::Contents::Plain, reason);
+    const auto leave = [&](const std::string& name, int64_t afterNotes) {
+        write(item / name, "older state");
+        setTime(name, 1'000'000'000 + afterNotes);
+    };
+    leave("a.md.backup", -1);
+    leave("b.md.backup", -60);  // the user's own copy, made before he edited the note
+    leave("c.md.backup", 1);    // saved under a new name
+    leave("gone.md.backup", -1);
+    EXPECT_EQ(work(), (std::vector<std::string>{"b.md.backup", "c.md.backup", "gone.md.backup"}));
+}
+
 TEST_F(LaidFolders, TheCheckpointOfANotebookIsNoWorkBesideIt) {
     lay("a.ipynb", "notebook");
     lay(".ipynb_checkpoints/b-checkpoint.ipynb", "packed");

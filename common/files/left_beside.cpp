@@ -46,6 +46,17 @@ bool isLeftByFreeCad(const fs::path& file) {
     return IsThere(file.parent_path() / (name + std::string(part)));
 }
 
+// ghostwriter copies a note to "a.md.backup" right before it saves it. A copy that the user has made there before he
+// edits the note is older.
+bool isLeftByGhostwriter(const fs::path& file, const struct stat& status) {
+    constexpr FileTime longestSaving = 2'000'000'000;
+    if (file.extension() != ".backup") return false;
+    struct stat note {};
+    if (lstat((file.parent_path() / file.stem()).c_str(), &note) != 0) return false;
+    const FileTime between = WriteTimeOf(note) - WriteTimeOf(status);
+    return between >= 0 && between < longestSaving;
+}
+
 // Jupyter copies what it saves into a folder beside it, "a.ipynb" as ".ipynb_checkpoints/a-checkpoint.ipynb".
 bool isCheckpoint(const fs::path& file) {
     constexpr std::string_view ending = "-checkpoint";
@@ -64,5 +75,5 @@ bool IsLeftByEditors(const std::string& name) {
 
 bool IsLeftBeside(const fs::path& file, const struct stat& status) {
     return IsLeftByEditors(file.filename()) || isLeftByGnuCash(file, status) || isLeftByFreeCad(file) ||
-           isCheckpoint(file) || IsKeptByKrita(file);
+           isLeftByGhostwriter(file, status) || isCheckpoint(file) || IsKeptByKrita(file);
 }
