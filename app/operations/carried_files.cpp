@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <chrono>
-#include <ctime>
 #include <numeric>
 #include <utility>
 
 #include "app/archiver/tab.h"
 #include "app/document/running.h"
+#include "app/operations/arriving_files.h"
 #include "app/operations/named_entries.h"
 #include "app/operations/transfer.h"
 #include "common/archives/ftp.h"
@@ -254,15 +254,12 @@ CarriedFiles::Arrived CarriedFiles::arrivedEntries(const std::unordered_set<std:
     return arrived;
 }
 
-// Whether one of the copies was written on the site a short time ago. Clocks differ, and some servers tell no
-// seconds.
+// Whether one of the copies was written on the site a short time ago.
 bool CarriedFiles::holdsRecentFile() const {
-    constexpr int64_t shortTime = 120;  // seconds
-    const FileTime since = FromUnixTime(std::time(nullptr) - shortTime);
     std::error_code reason;
     for (fs::recursive_directory_iterator at(m_stage.path, reason), end; !reason && at != end; at.increment(reason)) {
         std::error_code ignored;
-        if (at->is_regular_file(ignored) && fileStamp(at->path()).writeTime > since) return true;
+        if (at->is_regular_file(ignored) && MayBeArriving(fileStamp(at->path()).writeTime)) return true;
     }
     return false;
 }

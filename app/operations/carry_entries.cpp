@@ -1,15 +1,14 @@
 #include "app/operations/carry_entries.h"
 
 #include <QApplication>
-#include <chrono>
 #include <optional>
-#include <thread>
 #include <tuple>
 #include <unordered_set>
 #include <utility>
 
 #include "app/document/document.h"
 #include "app/document/running.h"
+#include "app/operations/arriving_files.h"
 #include "app/operations/batch.h"
 #include "app/operations/carried_files.h"
 #include "app/operations/convert_archive.h"
@@ -161,15 +160,10 @@ private:
     }
 
     // A file that is new or has grown since it was listed may still be arriving on the site, and what came of it is not
-    // all. When its next part comes within this time, it stays there.
+    // all. When its next part comes meanwhile, it stays there.
     void waitForArrivals() {
-        constexpr std::chrono::seconds betweenParts(6);  // on a slow line
-        constexpr std::chrono::milliseconds betweenLooks(100);
         RunOnWorker([&] {
-            if (!m_carried.mayBeArriving()) return;
-            const auto end = std::chrono::steady_clock::now() + betweenParts;
-            while (std::chrono::steady_clock::now() < end && !m_running.cancel)
-                std::this_thread::sleep_for(betweenLooks);
+            if (m_carried.mayBeArriving()) AwaitNextPart(m_running.cancel);
         });
     }
 

@@ -13,9 +13,11 @@
 #include <QTextEdit>
 #include <QTimer>
 #include <QUrl>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <set>
+#include <thread>
 
 #include "app/archiver/arc.h"
 #include "app/archiver/locked_rar.h"
@@ -630,6 +632,9 @@ TEST_F(Changes, WhatOthersPutOnSshfsMeanwhileStays) {
     server.put("box/mine", "1");
     server.put("filled", "");
     server.put("later", "");
+    server.put("sent", "first part");
+    // Else the program waits whether there comes more.
+    fs::last_write_time(server.folder / "box/mine", fs::file_time_type::clock::now() - std::chrono::hours(1));
     fs::permissions(server.folder / "box", fs::perms(0750));
     const fs::path share = folder / "share";
     fs::create_directory(share);
@@ -652,13 +657,19 @@ TEST_F(Changes, WhatOthersPutOnSshfsMeanwhileStays) {
     const ArcFile other{.path = folder / "a.7z", .type = ArchiveTypeCode::SevenZip};
     for (const char* name : {"filled", "later"}) EXPECT_EQ(fs::file_size(share / name), 0u);
     server.put("filled", "by another computer");
-    const StoredFiles both = StoreFiles(other, {share / "filled", share / "later"}, {}, operation);
-    EXPECT_EQ(both.result.bytes, 19u);
+    const std::vector<std::string> files = {share / "filled", share / "later", share / "sent"};
+    const StoredFiles all = StoreFiles(other, files, {}, operation);
+    EXPECT_EQ(all.result.bytes, 29u);
     server.put("later", "by another computer");
-    EXPECT_FALSE(RemoveStoredSources(nullptr, other, {share / "filled", share / "later"}, both, {}, SourcesGo::Deleted,
-                                     operation));
+    std::thread sender([&] {
+        std::this_thread::sleep_for(std::chrono::seconds(2));  // as on a slow line
+        if (fs::exists(server.folder / "sent")) server.put("sent", "first part, second part");
+    });
+    EXPECT_FALSE(RemoveStoredSources(nullptr, other, files, all, {}, SourcesGo::Deleted, operation));
+    sender.join();
     EXPECT_FALSE(fs::exists(server.folder / "filled"));
     EXPECT_TRUE(fs::exists(server.folder / "later"));
+    EXPECT_TRUE(fs::exists(server.folder / "sent"));
     EXPECT_EQ(std::system(("umount -l '" + share.string() + "'").c_str()), 0);
 }
 

@@ -6,6 +6,7 @@
 #include <sys/vfs.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <filesystem>
 #include <map>
@@ -15,6 +16,7 @@
 #include "app/archiver/messages.h"
 #include "app/core/file_jobs.h"
 #include "app/core/volumes.h"
+#include "app/operations/arriving_files.h"
 #include "app/operations/create_sfx.h"
 #include "app/operations/may_lack_edits.h"
 #include "common/archives/backup_copy.h"
@@ -219,6 +221,20 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
         for (const ArcFailure& failure : result.failures)
             verified.missing.push_back((fs::path(stored.sources.baseFolder) / failure.path).lexically_normal());
         return verified;
+    });
+}
+
+// Who collects what others send into a folder here or on a share would lose the rest of a file that is still on its
+// way. When its next part comes meanwhile, the file differs from its entry, and stays.
+void waitForArrivals(const ArcSources& sources, const std::atomic<bool>& cancel) {
+    const auto mayBeArriving = [&](const ArcName& name) {
+        const fs::path path = fs::path(sources.baseFolder) / name.path;
+        struct stat status {};
+        return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && MayBeArriving(WriteTimeOf(status)) &&
+               MayBeWrittenUnseen(path);
+    };
+    RunOnWorker([&] {
+        if (std::ranges::any_of(sources.names, mayBeArriving)) AwaitNextPart(cancel);
     });
 }
 
@@ -429,8 +445,9 @@ std::vector<std::string> FindStoredSources(const ArcFile& archive, const std::ve
 
 bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files,
                          const StoredFiles& stored, const std::string& folder, SourcesGo how, ArcOperation& operation) {
-    Verified verified = verify(archive, files, stored, folder, operation);
     const bool isStored = stored.done() || stored.isNothingNew();
+    if (isStored) waitForArrivals(stored.sources, operation.cancel);
+    Verified verified = verify(archive, files, stored, folder, operation);
     if (verified.stored.empty() && (!isStored || operation.cancel)) return false;
     const std::vector<ArcFailure> parted = RunOnWorker([&] { return keepParted(verified.stored); });
     for (const ArcFailure& failure : parted) verified.missing.push_back(failure.path);

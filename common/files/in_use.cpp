@@ -21,6 +21,7 @@
 #include "common/base/descriptor.h"
 #include "common/base/home.h"
 #include "common/base/places.h"
+#include "common/files/own_disk.h"
 #include "common/files/whole_file.h"
 #include "common/files/windows_share.h"
 
@@ -177,6 +178,12 @@ bool IsBeingWritten(const fs::path& path) {
     if (!file) return false;
     fcntl(file.get(), F_SETSIG, SIGURG);  // the usual signal would end this program when another opens the file now
     return fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN && !isOnShare(path);
+}
+
+bool MayBeWrittenUnseen(const fs::path& path) {
+    struct stat status {};
+    const bool isOthers = geteuid() != 0 && stat(path.c_str(), &status) == 0 && status.st_uid != geteuid();
+    return isOthers || isOnShare(path) || IsOutsideKernel(path);
 }
 
 std::set<fs::path> FoldersBeingRead(const std::vector<fs::path>& folders, std::chrono::milliseconds wait) {

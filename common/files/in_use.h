@@ -26,3 +26,5 @@ std::set<std::filesystem::path> FoldersBeingRead(const std::vector<std::filesyst
 // Whether a program has the file open for writing, like the log of an instrument. Of the files of other users only root
 // learns it.
 bool IsBeingWritten(const std::filesystem::path& file);
+// Whether somebody may write the file of whom that says nothing: another computer, or a program of another user.
+bool MayBeWrittenUnseen(const std::filesystem::path& file);

@@ -247,6 +247,21 @@ TEST_P(EveryServer, NewerOnlyFetchesAgainWhatAPowerCutHasEmptied) {
     }
 }
 
+TEST_F(Sites, WhatBelongedToAnOlderDatabaseGoesWithIt) {
+    start("sshd");
+    const std::string database = "SQLite format 3" + std::string(1, 0) + "new";
+    for (const char* name : {"till.db", "own.db"}) server->put(name, database);
+    server->put("own.db-wal", "own");
+    server->put("notes", "no database");
+    for (const char* name : {"till.db", "till.db-wal", "till.db-journal", "own.db-shm", "notes-wal"})
+        write(folder / name, "older");
+    EXPECT_EQ(run(DownloadItems, {"own.db-wal", "own.db", "till.db", "notes"}, {.overwrite = Overwrite::All}).code,
+              ArcDone);
+    for (const char* name : {"till.db-wal", "till.db-journal", "own.db-shm"}) EXPECT_FALSE(IsThere(folder / name));
+    EXPECT_EQ(read(folder / "own.db-wal"), "own");
+    EXPECT_EQ(read(folder / "notes-wal"), "older");
+}
+
 TEST_P(EveryServer, NewerOnlyFetchesWhatHasChangedInTheMinuteOfTheLastDownload) {
     const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now());
     for (const int second : {10, 40}) {

@@ -10,6 +10,7 @@
 #include "common/files/folded_names.h"
 #include "common/files/folders.h"
 #include "common/files/open_below.h"
+#include "common/files/sqlite_files.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
 #include "common/text/texts.h"
@@ -142,6 +143,7 @@ private:
         const uint64_t before = m_progress.done;
         if (SiteError error = DownloadFile(m_site, one.path, one.item, target, mode, {m_rules, m_progress}))
             return error;
+        removeOldJournals(target);
         const uint64_t received = m_progress.done - before;
         if (isOtherSize(one, static_cast<int64_t>(received)) || isRewritten(one))
             noteChange(one);
@@ -152,6 +154,17 @@ private:
         m_result.bytes += received;
         m_result.log += "\tok.\r\n";
         return keepMode(one.item, target);
+    }
+
+    // What a killed program has left beside an older database would damage this one. The site's own journals stay.
+    void removeOldJournals(const std::string& fetched) {
+        if (IsSqliteJournal(fetched)) m_journals.insert(fetched);
+        const Descriptor file(open(fetched.c_str(), O_RDONLY | O_CLOEXEC));
+        if (!file || !IsSqliteDatabase(file.get())) return;
+        for (const std::string_view ending : SqliteJournalEndings) {
+            const std::string journal = std::string(fetched).append(ending);
+            if (!m_journals.contains(journal)) unlink(journal.c_str());
+        }
     }
 
     // Files are listed when the command begins. As text they have another size anyway.
@@ -199,6 +212,7 @@ private:
     const TransferRules m_rules = TransferRules::stored(m_command);
     // By the name here: the file on the site. Without folders, and on some disks, two files may want one name.
     std::map<std::string, std::string> m_owners;
+    std::set<std::string> m_journals;  // of SQLite, as they are called here
     std::vector<WalkedItem> m_recent;  // fetched as they were listed, but changed not long before
     DiskRules m_diskRules = DiskRules::Unix;
     bool m_foldsCase = false;

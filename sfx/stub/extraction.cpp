@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/files/sqlite_names.h"
 #include "sfx/stub/safe_names.h"
 #include "sfx/stub/text.h"
 
@@ -80,18 +81,29 @@ ExitCode StubExtraction::unlock() {
     return first == m_archive.entries.end() ? ExitDone : findPassword(first - m_archive.entries.begin());
 }
 
+// Those of an older database, which a program has left that was killed, as by a power cut. The archive's own stay.
+void StubExtraction::removeOldJournals(const std::string& database, const Destination& destination) const {
+    for (const std::string_view ending : SqliteJournalEndings) {
+        const std::string journal = database + std::string(ending);
+        if (!m_stored.contains(InSmallLetters(journal))) RemoveEntry(destination.placeOf(journal));
+    }
+}
+
 ExitCode StubExtraction::store(size_t index, const std::string& path, bool replaces, Destination& destination) {
     const StubEntry& entry = m_archive.entries[index];
     Unpacked state = Unpacked::Good;
     bool goesOn = true, isMade = false;
+    std::string beginning;
     if (entry.kind == StubEntry::File) {
         isMade = destination.makeFile(path, entry.facts, replaces, [&](NewFile& file) {
             state = m_archive.unpack(index, m_password, [&](std::string_view piece) {
+                beginning += piece.substr(0, SqliteBeginning.size() - beginning.size());
                 goesOn = m_user.progress(m_done += piece.size(), m_total);
                 return goesOn && file.write(piece);
             });
             return state == Unpacked::Good;
         });
+        if (isMade && beginning == SqliteBeginning) removeOldJournals(path, destination);
     } else {
         std::string target = entry.target;
         if (entry.size > longestLinkTarget) return fail(index, DamagedText);

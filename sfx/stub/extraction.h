@@ -25,6 +25,7 @@ private:
     bool opens(size_t index, const std::string& candidate, bool wholeEntry);
     ExitCode extract(size_t index, Destination& destination);
     ExitCode store(size_t index, const std::string& path, bool replaces, Destination& destination);
+    void removeOldJournals(const std::string& database, const Destination& destination) const;
     bool isTakenByAnother(size_t index, const std::string& path, const Destination& destination) const;
     ExitCode fail(size_t index, const std::string& reason);
     ExitCode leaveOut(size_t index, const std::string& reason);

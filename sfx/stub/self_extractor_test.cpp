@@ -250,6 +250,24 @@ TEST_F(StubTest, AScriptInAFolderThatTakesNothingHearsOfTheDestination) {
     EXPECT_EQ(treeOf(out), treeOf(in));
 }
 
+// SQLite would put what they hold into the new database.
+TEST_F(StubTest, WhatBelongedToAnOlderDatabaseGoesWithIt) {
+    const std::string database = "SQLite format 3" + std::string(1, 0) + "prices";
+    for (const char* name : {"prices.db", "gone.db", "own.db"}) write(in / name, database);
+    write(in / "own.db-wal", "own");
+    write(in / "notes", "no database");
+    build({}, packedBy("zip -q ../made own.db-wal own.db prices.db gone.db notes"));
+    emptyOut();
+    for (const char* name : {"prices.db", "prices.db-wal", "prices.db-shm", "prices.db-journal", "gone.db-wal",
+                             "own.db-shm", "notes-wal", "other.db-wal"})
+        write(out / name, "older");
+    EXPECT_TRUE(ends(start({program, "-y"}), 0));
+    std::string left;
+    for (const auto& [path, contents] : treeOf(out)) left += path + " ";
+    EXPECT_EQ(left, "gone.db notes notes-wal other.db-wal own.db own.db-wal prices.db ");
+    EXPECT_EQ(read(out / "own.db-wal"), "own");
+}
+
 TEST_F(StubTest, AFailedWriteKeepsTheOldFile) {
     build({}, packedBy("zip -q ../made noise.bin"));
     write(out / "noise.bin", "old");

@@ -71,7 +71,9 @@ std::string JoinBatchFile(const SplitPlan& plan) {
     const bool quoted = needsQuotes(name);
     const std::string file = forBatch(name, quoted), stop = "pause & exit /b 1)\r\n";
     const auto piece = [&](uint64_t number) { return forBatch(plan.pieceName(number), quoted); };
-    std::string text = "@if exist " + file + " (echo " + file + " は既に存在します。& " + stop;
+    // A task, or somebody who starts it as the administrator, begins in another folder. Who calls it keeps his own.
+    std::string text = "@setlocal & cd /d \"%~dp0\"\r\n";
+    text += "@if exist " + file + " (echo " + file + " は既に存在します。& " + stop;
     for (uint64_t number = 1; number <= plan.count(); ++number)
         text += "@if not exist " + piece(number) + " (echo " + piece(number) + " が見つかりません。& " + stop;
     for (uint64_t number = 2; number <= plan.count(); ++number)

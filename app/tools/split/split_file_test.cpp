@@ -133,12 +133,13 @@ TEST(SplitBatchFile, NamesAreNeverCommands) {
         {"あ", "932", "copy /B \x82\xA0.001 + \x82\xA0.002 \x82\xA0\r\ncopy /B \x82\xA0 + \x82\xA0.003 \x82\xA0\r\n"},
         {"한", "65001", "copy /B 한.001 + 한.002 한\r\ncopy /B 한 + 한.003 한\r\n"},
     };
-    const std::regex looks("@(if|for) [^\n]*\n");
+    const std::regex looks("@(setlocal|if|for) [^\n]*\n");
     for (const auto& [name, page, text] : cases)
         EXPECT_EQ(std::regex_replace(JoinBatchFile({name, {}, 3 * piece, piece}), looks, ""),
                   "@chcp " + page + " >nul\r\n" + text);
     EXPECT_EQ(DecodeText(JoinBatchFile({"a b.c", {}, 2 * piece, piece}), TextCoding::Old),
               "@chcp 932 >nul\r\n"
+              "@setlocal & cd /d \"%~dp0\"\r\n"
               "@if exist \"a b.c\" (echo \"a b.c\" は既に存在します。& pause & exit /b 1)\r\n"
               "@if not exist \"a b.001\" (echo \"a b.001\" が見つかりません。& pause & exit /b 1)\r\n"
               "@if not exist \"a b.002\" (echo \"a b.002\" が見つかりません。& pause & exit /b 1)\r\n"
