@@ -74,6 +74,8 @@ TEST_F(ZipRepair, SavesWhatPassesItsCheckAndNamesTheRest) {
          [&](Bytes zip) { zip[headerOf(zip, "text") + 20] = 9, zip.resize(zip.rfind("run.sh")); }},
         {"a method in the directory", all, "", [](Bytes zip) { zip[zip.rfind("text") - ZipCentralSize + 10] = 0; }},
         {"a name in the directory", all, "", [](Bytes zip) { zip.replace(zip.rfind("text"), 3, 3, '\0'); }},
+        {"a directory that is wiped from within a header on", all, "",
+         [](Bytes zip) { std::fill(zip.begin() + zip.rfind("text") - ZipCentralSize + 24, zip.end(), '\0'); }},
         {"an offset", all, "", [](Bytes zip) { zip[zip.rfind("link") - 2] = 1; }},
         {"bytes are added", all, "", [&](Bytes zip) { zip.insert(headerOf(zip, "link"), "garbage"); }},
         {"data is changed", "run.sh text link last", "nested.zip",

@@ -408,7 +408,8 @@ private:
 
     void takeCentral(const Central& central) {
         const ZipRecord& record = central.record;
-        if (!isPlausibleName(record.name)) return;
+        // A header that was partly wiped has no name, and what it tells of the entry's place is wrong.
+        if (record.name.empty() || !isPlausibleName(record.name)) return;
         const uint64_t at = placesOf(record.headerAt).first;
         std::vector<SalvagedEntry> candidates = placings(record);
         SalvagedEntry entry = best(candidates).value_or(SalvagedEntry{.record = record});
