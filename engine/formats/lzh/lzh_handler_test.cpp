@@ -196,8 +196,13 @@ TEST_F(Lzh, TestsTellWhatIsWrong) {
     EXPECT_FALSE(fs::exists(out / "readme.txt"));
     EXPECT_TRUE(fs::exists(out / "run.sh"));
     write(badHeader);
+    EXPECT_NE(run('x'), ArcDone);
+    EXPECT_NE(failures().find("ほかにも失われた項目"), std::string::npos) << failures();
     EXPECT_NE(run('d', {{"readme.txt"}}), ArcDone);
     EXPECT_TRUE(read(archive) == badHeader) << "what stands behind the damage would be lost";
+    write(whole.substr(0, whole.find("read me") + 8) + std::string(4096, '\0'));
+    EXPECT_NE(run('x'), ArcDone);
+    EXPECT_NE(failures().find("ほかにも失われた項目"), std::string::npos) << "a tail of zeros" << failures();
 
     LzhHeader bomb;
     bomb.path = "bomb";

@@ -107,6 +107,7 @@ private:
             return;
         }
         if (const std::string trouble = packed.trouble(); !trouble.empty()) return refuse(item, trouble);
+        if (&member == &m_members.back()) m_isLastDamaged = true;
         m_sink.damaged(item, "CRC error!", m_testing ? "Tested   CRC error!  " : "Melted   CRC error!  ");
         // What passes on to another archive does so as a whole or not at all.
         const bool hasUseForRest = !m_testing && !m_run.contentsTaker && !m_passesOn && m_members.size() > 1;
@@ -136,8 +137,20 @@ private:
     // An archive that ends early is damaged, even when every member that is there was good.
     bool isWhole() {
         const std::string reason = m_archive.endText();
-        if (!reason.empty()) m_run.failed(m_run.command.archive, reason);
+        // The failures name only members whose headers are there.
+        const std::string loss = mayLackMembers() ? "ほかにも失われた項目があるかもしれません。" : "";
+        const char* between = reason.empty() || loss.empty() ? "" : "\n";
+        if (!reason.empty() || !loss.empty()) m_run.failed(m_run.command.archive, reason + between + loss);
         return reason.empty() && m_damaged == 0;
+    }
+
+    // Zeros behind a damaged member may be more than the end: a download or a copy that broke off can have its full
+    // size.
+    bool mayLackMembers() const {
+        const LzhArchive::End end = m_archive.end();
+        const bool endsInZeros = end == LzhArchive::End::Marked && m_isLastDamaged &&
+                                 m_archive.fileSize() > m_members.back().header.end() + 1;
+        return endsInZeros || end == LzhArchive::End::Damaged || end == LzhArchive::End::Cut;
     }
 
     int finish() {
@@ -184,6 +197,7 @@ private:
     std::vector<Member> m_members;
     uint64_t m_bytes = 0;
     std::atomic<int> m_crcErrors = 0, m_damaged = 0;
+    std::atomic<bool> m_isLastDamaged = false;
 };
 
 }  // namespace
