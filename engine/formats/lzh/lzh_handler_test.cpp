@@ -195,14 +195,16 @@ TEST_F(Lzh, TestsTellWhatIsWrong) {
     EXPECT_EQ(run('x'), ArcSomeFailed);
     EXPECT_FALSE(fs::exists(out / "readme.txt"));
     EXPECT_TRUE(fs::exists(out / "run.sh"));
+    EXPECT_EQ(run('x', {{"readme.txt"}}), ArcSomeFailed);
+    EXPECT_EQ(result.failures.size(), 1u) << "the member behind it is there" << failures();
     write(badHeader);
     EXPECT_NE(run('x'), ArcDone);
-    EXPECT_NE(failures().find("ほかにも失われた項目"), std::string::npos) << failures();
+    EXPECT_NE(failures().find("名前のわからない項目"), std::string::npos) << failures();
     EXPECT_NE(run('d', {{"readme.txt"}}), ArcDone);
     EXPECT_TRUE(read(archive) == badHeader) << "what stands behind the damage would be lost";
     write(whole.substr(0, whole.find("read me") + 8) + std::string(4096, '\0'));
     EXPECT_NE(run('x'), ArcDone);
-    EXPECT_NE(failures().find("ほかにも失われた項目"), std::string::npos) << "a tail of zeros" << failures();
+    EXPECT_NE(failures().find("名前のわからない項目"), std::string::npos) << "a tail of zeros" << failures();
 
     LzhHeader bomb;
     bomb.path = "bomb";

@@ -140,7 +140,7 @@ TEST_F(Rar, BothVersionsWithoutTheLibrary) {
         EXPECT_NE(run('t'), ArcDone);
         write(bytes.substr(0, bytes.find("hello") + 2));
         EXPECT_EQ(run('x'), ArcSomeFailed);
-        EXPECT_NE(failures().find("ほかにも失われた項目"), std::string::npos) << "behind the cut" << failures();
+        EXPECT_NE(failures().find("名前のわからない項目"), std::string::npos) << "behind the cut" << failures();
     }
 }
 

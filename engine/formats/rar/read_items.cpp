@@ -266,7 +266,7 @@ private:
         if (outcome == ArcPasswordWrong) m_run.log("\n" + GetText(Str::WrongPassword));
         // Files behind the damage are not even known. Without this only those that failed would seem to be lost.
         if (outcome == ArcSomeFailed && !m_isDirectorySound && m_run.command.names.empty())
-            m_run.failed(m_run.command.archive, "ほかにも失われた項目があるかもしれません。");
+            m_run.failed(m_run.command.archive, NamelessLossText);
         if (!m_testing && outcome == ArcDone && !m_isDirectorySound) {
             m_run.failed(m_run.command.archive, GetText(Str::ArchiveIsBroken));
             return ArcDamaged;

@@ -13,6 +13,7 @@
 #include "engine/codecs/coder_parts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/tar/tar_header.h"
+#include "engine/frontend/program_report.h"
 
 namespace {
 
@@ -193,7 +194,7 @@ std::string TarArchive::trouble(const TarReader* reader) const {
     // The failures name only the entry at the damage. What stood behind it has no name any more.
     const bool hasLostMore = endsEarly || (reader && (hasLostTail() || hasOddLength()));
     const std::string loss = hasLostMore ? "\nこの後ろに、ほかにも失われた項目があるかもしれません。"
-                             : reader && reader->mayLackEntries() ? "\nほかにも失われた項目があるかもしれません。"
+                             : reader && reader->mayLackEntries() ? std::string("\n") + NamelessLossText
                                                                   : "";
     if (!reason.empty()) return reason + loss;
     if (!endsEarly && !m_isLaterVolume) return GetText(Str::ArchiveIsBroken) + loss;

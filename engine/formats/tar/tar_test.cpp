@@ -434,7 +434,7 @@ TEST_F(Tar, EntriesBehindADamagedPlaceComeOut) {
         EXPECT_EQ(result.files, files) << what;
         const bool isAnyLost = files < 3;  // of which not even the name is known
         ASSERT_FALSE(result.failures.empty()) << what;
-        EXPECT_EQ(result.failures.back().reason.find("ほかにも失われた項目") != std::string::npos, isAnyLost) << what;
+        EXPECT_EQ(result.failures.back().reason.find("名前のわからない項目") != std::string::npos, isAnyLost) << what;
     }
 }
 
