@@ -10,6 +10,7 @@
 #include <QLabel>
 #include <QMenuBar>
 #include <QStatusBar>
+#include <QTextEdit>
 #include <QWheelEvent>
 #include <chrono>
 #include <cstdint>
@@ -233,6 +234,26 @@ TEST_F(MainFrame, AnArchiveThatIsRenamedOrMovedNearbyStaysInItsTabAndGetsItsEdit
         saved += " again";
     }
     EXPECT_TRUE(document.current().isFree());
+}
+
+TEST_F(MainFrame, ATestDoesNotCountTheArchiveAmongItsDamagedItems) {
+    fs::create_directories(folder);
+    const std::string make =
+        "cd '" + folder.string() + "' && seq 2000 > a && tar cf cut.tar a && truncate -s 3000 cut.tar";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    {
+        const ScriptedUser user;  // hears of the damage
+        window.openArchives({folder / "cut.tar"});
+        settle();
+    }
+    QString verdict;
+    WhenDialogOpens([&](QWidget* log) {
+        verdict = log->findChild<QTextEdit*>("verdict")->toPlainText();
+        log->close();
+    });
+    window.commands().action(Cmd::TestArchive)->trigger();
+    settle();
+    EXPECT_TRUE(verdict.contains("\n1 個の項目")) << verdict.toStdString();
 }
 
 TEST_F(MainFrame, WhoeverPacksAnArchiveIsToldWhatItLacks) {

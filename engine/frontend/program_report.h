@@ -13,3 +13,6 @@ std::string LeadingDataNote(const ArcFile& file);
 
 // Why an archive that is followed by another one does not come out as a whole.
 inline constexpr const char* UnreadBehindText = "後ろに続くデータ (別の書庫など) は読み込めません。";
+
+// Of a damaged archive. The failures name only entries whose headers are there; perhaps there are none of these.
+inline constexpr const char* NamelessLossText = "名前のわからない項目が失われている可能性があります。";

@@ -74,6 +74,8 @@ TEST_F(ZipRepair, SavesWhatPassesItsCheckAndNamesTheRest) {
          [&](Bytes zip) { zip[headerOf(zip, "text") + 20] = 9, zip.resize(zip.rfind("run.sh")); }},
         {"a method in the directory", all, "", [](Bytes zip) { zip[zip.rfind("text") - ZipCentralSize + 10] = 0; }},
         {"a name in the directory", all, "", [](Bytes zip) { zip.replace(zip.rfind("text"), 3, 3, '\0'); }},
+        {"a directory that is wiped from within a header on", all, "",
+         [](Bytes zip) { std::fill(zip.begin() + zip.rfind("text") - ZipCentralSize + 24, zip.end(), '\0'); }},
         {"an offset", all, "", [](Bytes zip) { zip[zip.rfind("link") - 2] = 1; }},
         {"bytes are added", all, "", [&](Bytes zip) { zip.insert(headerOf(zip, "link"), "garbage"); }},
         {"data is changed", "run.sh text link last", "nested.zip",
@@ -106,6 +108,50 @@ TEST_F(ZipRepair, BringsTwoArchivesTogetherThatWereOnlyJoined) {
     expectSound("unzip -t");
     EXPECT_EQ(repair(first + std::string(500, 0) + second), "");
     EXPECT_EQ(list(), "a same recovered-1.zip") << "the next file of a disk, perhaps a document";
+}
+
+// As what was recovered from a disk, where old copies of an archive lie in a row.
+TEST_F(ZipRepair, EntriesKeepTheTimeAndModeThatTheirOwnArchiveTells) {
+    const auto copyOf = [](const std::string& state, char time) {
+        const std::string extra = std::string("UT\5\0\1", 5) + time + std::string(3, 0);
+        return makeZip({{.name = "run.sh", .contents = "#!/bin/sh", .external = 0100755u << 16},
+                        {.name = "list", .contents = state, .extra = extra}})
+            .all();
+    };
+    const auto facts = [this] {
+        std::string told;
+        ArcCommand listing{.type = type, .archive = archive};
+        const auto add = [](void* owner, const ArcListItem* items, uint32_t count) {
+            for (uint32_t i = 0; i < count; ++i) {
+                const ArcEntry& entry = items[i].facts;
+                for (const int64_t each : {int64_t{entry.crc}, int64_t{entry.mode}, int64_t{entry.writeTime}})
+                    static_cast<std::string*>(owner)->append(std::to_string(each)).append(" ");
+            }
+            return 0;
+        };
+        ArcResult listed;
+        EXPECT_EQ(listEntries(listing, &host, &told, add, listed), ArcDone);
+        return told;
+    };
+    const std::string older = copyOf("state 1", 100), newer = copyOf("state 2", 120), cluster(4096 - older.size(), 0);
+    archive = folder / name;
+    write(older);
+    std::string expected = facts();
+    write(newer);
+    expected += facts();
+    for (const std::string& joined : {older + newer, older + cluster + newer}) {
+        EXPECT_EQ(repair(joined), "");
+        EXPECT_EQ(facts(), expected);
+    }
+}
+
+TEST_F(ZipRepair, EntriesStayThatStandWhereALostOneOfAnotherArchiveWouldBe) {
+    const MadeZip older = makeZip({{.name = "run.sh"}, {.name = "list", .contents = std::string(100, 'l')}});
+    const std::string newer =
+        makeZip({{.name = "photo", .contents = std::string(200, 'p')}, {.name = "last", .contents = "behind it"}})
+            .all();
+    EXPECT_EQ(repair(older.all() + newer.substr(newer.find("last") - ZipLocalSize)), "photo");
+    EXPECT_EQ(list(), "run.sh list last");
 }
 
 TEST_F(ZipRepair, AnArchiveWithinNeverGivesItsFilesForThoseOfTheSameName) {

@@ -50,6 +50,7 @@ public:
 
     std::vector<SalvagedEntry> all() {
         readCentrals();
+        readJoined();
         findBorders();
         for (const uint64_t at : m_marks.locals) {
             if (m_run.cancelledLately()) return {};
@@ -96,9 +97,13 @@ private:
         return from;
     }
 
-    void readCentrals() {
-        uint64_t end = directoryFrom();
-        for (const uint64_t at : m_marks.centrals) {
+    // The headers that begin between the two places.
+    std::vector<Central> centralsIn(uint64_t from, uint64_t to) const {
+        std::vector<Central> all;
+        uint64_t end = from;
+        for (auto mark = std::ranges::lower_bound(m_marks.centrals, from); mark != m_marks.centrals.end(); ++mark) {
+            const uint64_t at = *mark;
+            if (at >= to) break;
             std::string bytes(ZipCentralSize, 0);
             if (at < end || m_run.cancelledLately() || !m_archive.readAt(at, bytes.data(), bytes.size())) continue;
             // A damaged length must not hide the headers that follow.
@@ -108,13 +113,38 @@ private:
             std::string_view rest = bytes;
             ZipEntry entry;
             if (!m_archive.readAt(at, bytes.data(), bytes.size()) || !ParseCentralHeader(rest, entry)) continue;
-            m_centrals.push_back({ZipRecordOf(entry, bytes), at});
+            all.push_back({ZipRecordOf(entry, bytes), at});
             end = at + bytes.size();
         }
+        return all;
+    }
+
+    void readCentrals() {
+        m_centrals = centralsIn(directoryFrom(), m_size);
         for (Central& central : m_centrals) {
             m_byPlace[central.record.headerAt] = &central;
             m_byName[central.record.name] = &central;
         }
+    }
+
+    // Whole archives from the beginning on, with others behind them, are often older states of the last one, with the
+    // same names. Only its own directory tells what an entry is.
+    void readJoined() {
+        const auto& locals = m_marks.locals;
+        for (const uint64_t at : m_marks.ends) {
+            if (m_run.cancelledLately()) return;
+            const std::optional<ZipExtent> extent = ZipEndingAt(m_archive.bytes(), m_marks, at);
+            const auto first = std::ranges::lower_bound(locals, m_begin);
+            // In front of an archive within an entry stands that entry's header, or what is left of it.
+            if (!extent || first == locals.end() || extent->from != (m_begin > 0 ? *first : 0)) continue;
+            const bool isLast = m_centrals.empty() || m_centrals.front().at < at;
+            if (isLast && m_begin > 0) m_begin = *first;
+            if (isLast) break;
+            for (const Central& central : centralsIn(extent->directoryAt, at))
+                m_joined[extent->from + central.record.headerAt] = central;
+            m_begin = at + ZipEndSize;
+        }
+        m_shift = m_begin;
     }
 
     void findBorders() {
@@ -259,7 +289,9 @@ private:
         if (!isRead) noteCutHeader(at);
         if (!isRead || !isPlausibleName(local.record.name)) return m_unreadable.push_back(at);
         m_run.item(m_archive.names().text(local.record.name));
-        Central* central = centralOf(local.record);
+        const auto joined = m_joined.find(at);
+        const bool isJoined = joined != m_joined.end() && joined->second.record.name == local.record.name;
+        Central* central = isJoined ? &joined->second : centralOf(local.record);
         std::vector<SalvagedEntry> candidates = readings(local, central);
         std::optional<SalvagedEntry> entry = best(candidates);
         if (!entry) entry = guessLength(local);
@@ -267,12 +299,11 @@ private:
             m_found[at] = {.record = local.record, .dataAt = local.dataAt};
             return passLost(local, candidates, central != nullptr);
         }
-        if (!central || isNamesake(*central, *entry)) central = unusedFor(entry->record);
+        if (!isJoined && (!central || isNamesake(*central, *entry))) central = unusedFor(entry->record);
         if (central) {
             central->isUsed = true;
             m_listed.insert(at);
-            m_shift = at - central->record.headerAt;
-            m_shifts[central->record.headerAt] = m_shift;
+            if (!isJoined) m_shifts[central->record.headerAt] = m_shift = at - central->record.headerAt;
             takeOver(central->record, entry->record);
         } else {
             m_unlisted.insert(at);
@@ -367,7 +398,7 @@ private:
     // Where a central header's place would be now, going by the entry found before it and by the one behind it.
     std::pair<uint64_t, uint64_t> placesOf(uint64_t stated) const {
         const auto behind = m_shifts.lower_bound(stated);
-        const uint64_t byFormer = behind == m_shifts.begin() ? 0 : std::prev(behind)->second;
+        const uint64_t byFormer = behind == m_shifts.begin() ? m_begin : std::prev(behind)->second;
         return {stated + byFormer, stated + (behind == m_shifts.end() ? byFormer : behind->second)};
     }
 
@@ -408,7 +439,8 @@ private:
 
     void takeCentral(const Central& central) {
         const ZipRecord& record = central.record;
-        if (!isPlausibleName(record.name)) return;
+        // A header that was partly wiped has no name, and what it tells of the entry's place is wrong.
+        if (record.name.empty() || !isPlausibleName(record.name)) return;
         const uint64_t at = placesOf(record.headerAt).first;
         std::vector<SalvagedEntry> candidates = placings(record);
         SalvagedEntry entry = best(candidates).value_or(SalvagedEntry{.record = record});
@@ -479,6 +511,8 @@ private:
     // Bytes that were lost or added move the entries behind them from where the central headers say they are.
     std::map<uint64_t, uint64_t> m_shifts;
     uint64_t m_shift = 0, m_reached = 0;
+    uint64_t m_begin = 0;                            // of the last archive, when others are joined to its front
+    std::unordered_map<uint64_t, Central> m_joined;  // their central headers, by the places of their entries
     unsigned m_wrapped = 0;
     std::map<uint64_t, uint64_t> m_covered;  // from and to, of entries whose ends are known
     std::map<uint64_t, SalvagedEntry> m_found;

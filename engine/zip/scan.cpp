@@ -196,7 +196,7 @@ std::optional<ZipExtent> ZipEndingAt(const ZipVolumes& archive, const ZipMarks& 
     const uint64_t directorySize = record.u32(), directoryOffset = record.u32(), commentLength = record.u16();
     if (directorySize + directoryOffset > endRecordAt) return std::nullopt;
     const uint64_t directoryAt = endRecordAt - directorySize;
-    const ZipExtent extent{directoryAt - directoryOffset, endRecordAt + ZipEndSize + commentLength};
+    const ZipExtent extent{directoryAt - directoryOffset, directoryAt, endRecordAt + ZipEndSize + commentLength};
     const bool fits = extent.to <= archive.size() && std::ranges::binary_search(marks.centrals, directoryAt) &&
                       std::ranges::binary_search(marks.locals, extent.from);
     return fits ? std::optional(extent) : std::nullopt;

@@ -40,6 +40,6 @@ std::vector<ZipDescriptor> ZipDescriptorsBefore(const ZipVolumes& archive, uint6
 // The bytes of the archive to which an end record belongs, going by its own numbers. Nothing unless a local header and
 // a directory stand where they say.
 struct ZipExtent {
-    uint64_t from, to;
+    uint64_t from, directoryAt, to;
 };
 std::optional<ZipExtent> ZipEndingAt(const ZipVolumes& archive, const ZipMarks& marks, uint64_t endRecordAt);

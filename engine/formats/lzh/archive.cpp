@@ -125,13 +125,22 @@ std::optional<LzhArchive::End> LzhArchive::endAt(uint64_t place) {
     const End end = isMarked ? End::Marked : End::Unmarked;
     if (m_length - place <= shortestHeader) return looksLikeCutHeader(rest) ? End::Cut : end;
     const char filler = rest[isMarked];
-    const End other = isMarked && filler != 0 ? End::Followed : End::Damaged;  // zeros may have taken a header's place
+    const uint64_t zeros = place;
     for (place += isMarked; place < m_length; place += rest.size()) {
         rest = bytesAt(place, largeBlock);
         if (rest.empty()) return End::Damaged;
-        if (rest.find_first_not_of(filler) != rest.npos) return other;
+        if (rest.find_first_not_of(filler) == rest.npos) continue;
+        const bool mayBeLost = filler == 0 && !beginsWithinSector(zeros);  // zeros may have taken a header's place
+        return isMarked && !mayBeLost ? End::Followed : End::Damaged;
     }
     return end;
+}
+
+// Whether zeros from there on are no lost sector, which would also have taken the data in front of them. What was
+// recovered from a disk goes on with the rest of a cluster and the next file.
+bool LzhArchive::beginsWithinSector(uint64_t zeros) {
+    constexpr uint64_t sector = 512;
+    return zeros % sector != 0 && bytesAt(zeros - 1, 1) != "\0"sv;
 }
 
 std::optional<LzhArchive::End> LzhArchive::read(uint64_t place, LzhHeader& header) {

@@ -40,9 +40,10 @@ public:
     bool hasJapaneseNames() const { return m_names.coding.codePage() == 932; }  // as far as they have no mark
 
 private:
-    std::string_view bytesAt(uint64_t place, size_t wanted);     // fewer at the end of the file
-    size_t headerLength(uint64_t place);                         // 0: not all of it is there
-    std::optional<End> endAt(uint64_t place);                    // nothing when a header is due there
+    std::string_view bytesAt(uint64_t place, size_t wanted);  // fewer at the end of the file
+    size_t headerLength(uint64_t place);                      // 0: not all of it is there
+    std::optional<End> endAt(uint64_t place);                 // nothing when a header is due there
+    bool beginsWithinSector(uint64_t zeros);
     std::optional<End> read(uint64_t place, LzhHeader& header);  // nothing when it is sound
     bool findNext(LzhHeader& header);
     void leaveInnerArchive(LzhHeader& header);  // from one that was found by a search

@@ -195,9 +195,16 @@ TEST_F(Lzh, TestsTellWhatIsWrong) {
     EXPECT_EQ(run('x'), ArcSomeFailed);
     EXPECT_FALSE(fs::exists(out / "readme.txt"));
     EXPECT_TRUE(fs::exists(out / "run.sh"));
+    EXPECT_EQ(run('x', {{"readme.txt"}}), ArcSomeFailed);
+    EXPECT_EQ(result.failures.size(), 1u) << "the member behind it is there" << failures();
     write(badHeader);
+    EXPECT_NE(run('x'), ArcDone);
+    EXPECT_NE(failures().find("名前のわからない項目"), std::string::npos) << failures();
     EXPECT_NE(run('d', {{"readme.txt"}}), ArcDone);
     EXPECT_TRUE(read(archive) == badHeader) << "what stands behind the damage would be lost";
+    write(whole.substr(0, whole.find("read me") + 8) + std::string(4096, '\0'));
+    EXPECT_NE(run('x'), ArcDone);
+    EXPECT_NE(failures().find("名前のわからない項目"), std::string::npos) << "a tail of zeros" << failures();
 
     LzhHeader bomb;
     bomb.path = "bomb";
@@ -246,6 +253,14 @@ TEST_F(Lzh, DamageCostsOneMemberAndForbidsChanges) {
     for (const char letter : {'t', 'x'}) EXPECT_EQ(run(letter), ArcDone) << failures();
     EXPECT_EQ(run('d', {{"readme.txt"}}), ArcFailed);
     EXPECT_TRUE(read(archive) == foreign);
+    // What was recovered from a disk, with the rest of the cluster. A lost sector takes the end of the data, too.
+    std::string carved = whole + std::string(4096 - whole.size() % 4096, '\0') + "the next file of the disk";
+    write(carved);
+    EXPECT_EQ(run('t'), ArcDone) << result.log;
+    const size_t member = whole.rfind("-lh") / 512 * 512;
+    std::fill_n(carved.begin() + static_cast<ptrdiff_t>(member), 512, '\0');
+    write(carved);
+    EXPECT_NE(run('t'), ArcDone);
     write(whole + whole);
     EXPECT_NE(run('t'), ArcDone) << "the second one's members have no place in the first";
     archive.replace_extension(".lha");

@@ -56,6 +56,7 @@ private:
         LzhHeader header;
         for (uint32_t index = 0; m_archive.next(header) && !m_run.cancelled(); ++index) {
             m_members.push_back({std::move(header), index});
+            m_lastEnd = m_members.back().header.end();
         }
         bool isFile = false;
         Selection selection(m_run.command.names, [&](uint32_t) { return isFile; });
@@ -107,6 +108,7 @@ private:
             return;
         }
         if (const std::string trouble = packed.trouble(); !trouble.empty()) return refuse(item, trouble);
+        if (header.end() == m_lastEnd) m_isLastDamaged = true;
         m_sink.damaged(item, "CRC error!", m_testing ? "Tested   CRC error!  " : "Melted   CRC error!  ");
         // What passes on to another archive does so as a whole or not at all.
         const bool hasUseForRest = !m_testing && !m_run.contentsTaker && !m_passesOn && m_members.size() > 1;
@@ -136,8 +138,19 @@ private:
     // An archive that ends early is damaged, even when every member that is there was good.
     bool isWhole() {
         const std::string reason = m_archive.endText();
-        if (!reason.empty()) m_run.failed(m_run.command.archive, reason);
+        const std::string loss = mayLackMembers() ? NamelessLossText : "";
+        const char* between = reason.empty() || loss.empty() ? "" : "\n";
+        if (!reason.empty() || !loss.empty()) m_run.failed(m_run.command.archive, reason + between + loss);
         return reason.empty() && m_damaged == 0;
+    }
+
+    // Zeros behind a damaged member may be more than the end: a download or a copy that broke off can have its full
+    // size.
+    bool mayLackMembers() const {
+        const LzhArchive::End end = m_archive.end();
+        const bool endsInZeros =
+            end == LzhArchive::End::Marked && m_isLastDamaged && m_archive.fileSize() > m_lastEnd + 1;
+        return endsInZeros || end == LzhArchive::End::Damaged || end == LzhArchive::End::Cut;
     }
 
     int finish() {
@@ -182,8 +195,9 @@ private:
     EntrySink m_sink;
     const bool m_testing, m_passesOn = m_run.has("-ol"), m_takesAll = m_run.has("--all");
     std::vector<Member> m_members;
-    uint64_t m_bytes = 0;
+    uint64_t m_bytes = 0, m_lastEnd = 0;  // of the archive's last member, also when it is not wanted
     std::atomic<int> m_crcErrors = 0, m_damaged = 0;
+    std::atomic<bool> m_isLastDamaged = false;
 };
 
 }  // namespace

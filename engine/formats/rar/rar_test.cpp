@@ -138,6 +138,9 @@ TEST_F(Rar, BothVersionsWithoutTheLibrary) {
         EXPECT_EQ(read(out / "日本.sh"), "x") << "what follows the damage";
         write(bytes.substr(0, bytes.size() / 2));
         EXPECT_NE(run('t'), ArcDone);
+        write(bytes.substr(0, bytes.find("hello") + 2));
+        EXPECT_EQ(run('x'), ArcSomeFailed);
+        EXPECT_NE(failures().find("名前のわからない項目"), std::string::npos) << "behind the cut" << failures();
     }
 }
 

@@ -264,7 +264,10 @@ private:
         const int outcome = m_run.outcome();
         if (outcome == ArcCancelled) m_run.log("\naborted.");
         if (outcome == ArcPasswordWrong) m_run.log("\n" + GetText(Str::WrongPassword));
-        if (!m_testing && outcome == ArcDone && !m_isDirectorySound) {  // files behind the damage are not even known
+        // Files behind the damage are not even known. Without this only those that failed would seem to be lost.
+        if (outcome == ArcSomeFailed && !m_isDirectorySound && m_run.command.names.empty())
+            m_run.failed(m_run.command.archive, NamelessLossText);
+        if (!m_testing && outcome == ArcDone && !m_isDirectorySound) {
             m_run.failed(m_run.command.archive, GetText(Str::ArchiveIsBroken));
             return ArcDamaged;
         }

@@ -13,6 +13,7 @@
 #include "engine/codecs/coder_parts.h"
 #include "engine/codecs/file_part.h"
 #include "engine/formats/tar/tar_header.h"
+#include "engine/frontend/program_report.h"
 
 namespace {
 
@@ -192,9 +193,11 @@ std::string TarArchive::trouble(const TarReader* reader) const {
     const std::string reason = m_decoder ? m_decoder->trouble() : m_bytes->trouble();
     // The failures name only the entry at the damage. What stood behind it has no name any more.
     const bool hasLostMore = endsEarly || (reader && (hasLostTail() || hasOddLength()));
-    if (!reason.empty())
-        return reason + (hasLostMore ? "\nこの後ろに、ほかにも失われた項目があるかもしれません。" : "");
-    if (!endsEarly && !m_isLaterVolume) return GetText(Str::ArchiveIsBroken);
+    const std::string loss = hasLostMore ? "\nこの後ろに、ほかにも失われた項目があるかもしれません。"
+                             : reader && reader->mayLackEntries() ? std::string("\n") + NamelessLossText
+                                                                  : "";
+    if (!reason.empty()) return reason + loss;
+    if (!endsEarly && !m_isLaterVolume) return GetText(Str::ArchiveIsBroken) + loss;
     const std::string text = GetText(Str::DataMissingAtEndOrVolume);  // a paragraph of a log
     const size_t begin = text.find_first_not_of("\r\n");
     return text.substr(begin, text.find_last_not_of("\r\n") + 1 - begin);

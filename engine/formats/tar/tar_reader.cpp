@@ -263,6 +263,7 @@ bool TarReader::next(TarEntry& entry) {
         const Found found = find(entry);
         if (found == Found::Entry) return true;
         m_passedDamage |= found == Found::Damage;
+        m_mayLackEntries |= m_passedDamage;
         m_broken |= m_passedDamage;
         m_ended = found == Found::Nothing;
     }

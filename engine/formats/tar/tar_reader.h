@@ -44,6 +44,8 @@ public:
     bool next(TarEntry& entry);
     // The last call of next() did so.
     bool passedDamage() const { return m_passedDamage; }
+    // Any call did. Entries of which nothing is known may have stood there.
+    bool mayLackEntries() const { return m_mayLackEntries; }
     // The next stored bytes of the entry; nothing at their end or when the archive breaks off.
     std::string_view contents();
     // Passes the unpacked contents on: bytes to `write`, lengths of zeros to `hole`. False when one of them refuses or
@@ -102,7 +104,7 @@ private:
     int64_t m_left = 0, m_padding = 0;  // of the entry's data
     uint32_t m_count = 0;
     bool m_broken = false, m_ended = false, m_isCut = false, m_lacksEnd = false, m_passedDamage = false,
-         m_isSoundToEnd = false, m_endsInZeros = false, m_breaksOffInZeros = false;
+         m_mayLackEntries = false, m_isSoundToEnd = false, m_endsInZeros = false, m_breaksOffInZeros = false;
     bool m_dataEndInZeros = false;  // a whole block of them, in what was read last of an entry
 };
 

@@ -432,6 +432,9 @@ TEST_F(Tar, EntriesBehindADamagedPlaceComeOut) {
         std::ofstream(folder / "a.tar", std::ios::binary) << bytes;
         EXPECT_EQ(run('t', folder / "a.tar"), ArcDamaged) << what;
         EXPECT_EQ(result.files, files) << what;
+        const bool isAnyLost = files < 3;  // of which not even the name is known
+        ASSERT_FALSE(result.failures.empty()) << what;
+        EXPECT_EQ(result.failures.back().reason.find("名前のわからない項目") != std::string::npos, isAnyLost) << what;
     }
 }
 
