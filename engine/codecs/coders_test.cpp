@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 #include <isa-l/crc.h>
-#include <sys/resource.h>
 
 #include <cstdlib>
 #include <fstream>
@@ -11,6 +10,7 @@
 #include "common/archives/bytes.h"
 #include "common/files/folders.h"
 #include "common/files/work_folders.h"
+#include "common/testing/address_limit.h"
 #include "common/testing/no_more_threads.h"
 #include "engine/codecs/bzip2_block.h"
 #include "engine/codecs/coder_parts.h"
@@ -176,13 +176,11 @@ TEST(Coders, TakeAPartOfTheMemoryThatTheProgramMayHave) {
         EXPECT_EQ(GroupMemory(own, groups), memory) << own;
     RemoveFolderTree(groups, reason);
 
-    rlimit old{};
-    getrlimit(RLIMIT_AS, &old);
-    const rlimit small{1'000'000'000, old.rlim_max};
-    setrlimit(RLIMIT_AS, &small);
-    const uint64_t memory = EncoderMemory();
-    setrlimit(RLIMIT_AS, &old);
-    EXPECT_LE(memory, small.rlim_cur / 4);
+    constexpr uint64_t addresses = 1'000'000'000;
+    const AddressLimit limit(addresses);
+    if (limit.holds()) {
+        EXPECT_LE(EncoderMemory(), addresses / 4);
+    }
 }
 
 TEST(Coders, GiveWhatIsSoundBeforeDamage) {

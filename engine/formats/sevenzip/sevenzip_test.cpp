@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -14,6 +13,7 @@
 #include <random>
 #include <thread>
 
+#include "common/testing/address_limit.h"
 #include "common/testing/folder_test.h"
 #include "common/testing/no_more_threads.h"
 #include "common/testing/refused_call.h"
@@ -224,20 +224,12 @@ TEST_F(SevenZip, PacksWithinTheMemoryOfASmallMachine) {
     }
     put("scan.tif", "");
     fs::resize_file(source / "scan.tif", 130 * mebibyte);
-    rlimit old{};
-    getrlimit(RLIMIT_AS, &old);
-    const rlimit small{1200 * mebibyte, old.rlim_max};
-    uint64_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    const bool isSanitized =
-        pages * static_cast<uint64_t>(getpagesize()) > small.rlim_cur;  // it has reserved terabytes
-    if (!isSanitized) setrlimit(RLIMIT_AS, &small);
+    const AddressLimit limit(1200 * mebibyte);
     EXPECT_EQ(run('a', {{"scan.tif"}}, {"-mx=9", "-mmt=2"}), ArcDone) << failures();
     for (const char* method : {"-mm=BCJ2+LZMA", "-m0=PPMd", "-m0=BZip2", "-md=1m"}) {
         fs::remove(archive);
         EXPECT_EQ(create({"-mx=9", "-mmt=2", method}), ArcDone) << method << failures();
     }
-    setrlimit(RLIMIT_AS, &old);
 }
 
 TEST_F(SevenZip, CreatesWithEverySwitch) {
