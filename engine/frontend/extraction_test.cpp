@@ -1299,9 +1299,13 @@ TEST_F(ExtractionTest, WhatReplacesASharedFileStaysShared) {
     command.overwrite = Overwrite::All;
     const struct {
         mode_t old, entry, after;
-    } cases[] = {{0664, 0664, 0664}, {0664, 0, 0664}, {0664, 0644, 0644}, {0640, 0666, 0640}, {0600, 0755, 0750},
-                 {0755, 0644, 0644}, {0755, 0, 0755}, {0600, 0, 0600},    {0444, 0, 0644}};
-    for (const auto& [old, entry, after] : cases) {
+        std::vector<std::string> switches = {};
+    } cases[] = {
+        {0664, 0664, 0664},        {0664, 0, 0664}, {0664, 0644, 0644}, {0640, 0666, 0640}, {0600, 0755, 0750},
+        {0755, 0644, 0644},        {0755, 0, 0755}, {0600, 0, 0600},    {0444, 0, 0644},    {0755, 0644, 0755, {"-g"}},
+        {0600, 0644, 0600, {"-g"}}};
+    for (const auto& [old, entry, after, switches] : cases) {
+        command.switches = switches;
         put("shared", "old");
         ASSERT_EQ(chmod((folder / "shared").c_str(), old), 0);
         EngineRun run(command, &host, result);

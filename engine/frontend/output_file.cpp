@@ -105,8 +105,9 @@ bool OutputFile::keep(std::error_code& reason) {
     if (m_extraction->m_passesOn && m_item.mode != 0) fchmod(m_file.get(), m_mode);
     // A time that the disk cannot keep is no reason to lose the file.
     if (m_item.writeTime != NoTime) futimens(m_file.get(), WrittenAt(m_item.writeTime).data());
+    const bool isTold = m_item.mode != 0 && !m_extraction->m_plainAttributes;
     // Whoever uses a database needs its journal, too.
     if (m_replaces || m_item.comesAgain || !m_database.empty())
-        leaveToOwner(m_file, {m_mode, m_item.mode != 0}, *m_folder, m_database.empty() ? m_name : LastPart(m_database));
+        leaveToOwner(m_file, {m_mode, isTold}, *m_folder, m_database.empty() ? m_name : LastPart(m_database));
     return m_extraction->moveIntoPlace(*this, reason);
 }
