@@ -37,8 +37,9 @@ void leaveToOthers(int file, const Wanted& wanted, int replaced) {
     if (hasList) TakeAccessList(replaced, file);
     fchmod(file, modeAfter(old.st_mode, now.st_mode, wanted));
     // The list, which may be the folder's, tells only what the new owner may do, and the old one may be in none of its
-    // entries.
-    if (HasAccessList(file)) KeepFormerOwners(file, old);
+    // entries. Nor does he get in by the mode of a private file.
+    const bool staysPrivate = !wanted.isTold && !(old.st_mode & S_IROTH);
+    if (HasAccessList(file) || staysPrivate) KeepFormerOwners(file, old);
 }
 
 // Else root, who restores single files of a home or a service, would lock their owner out.
