@@ -457,6 +457,31 @@ TEST_F(ChangeCommands, ArrowKeysBetweenNamesLeadToEachEntryOnce) {
     EXPECT_EQ(selected(), "docs/c.txt|");
 }
 
+TEST_F(ChangeCommands, ArrowKeysBetweenNamesKnowACorrectedSlipAndAPassedEntry) {
+    window.list().sortBy(0, Qt::AscendingOrder);
+    const auto name = [&](const char* typed) {
+        run(Cmd::RenameEntry);
+        type(window.list(), typed, Qt::Key_Return);
+        ASSERT_TRUE(WaitFor([&] { return selected() == std::string("docs/") + typed + "|"; })) << selected();
+    };
+    window.list().selectEntry(entries().find("docs/a.txt"));
+    name("z.txt");
+    name("b1.txt");
+    typeKeys({{Qt::Key_Down, ""}});
+    EXPECT_EQ(selected(), "docs/b.txt|") << "which followed before the slip";
+    typeKeys({{Qt::Key_Down, ""}});
+    EXPECT_EQ(selected(), "docs/c.txt|") << "not the one that has its name already";
+
+    // In another archive the same names are those of entries that still want one.
+    fs::copy_file(folder / "a.zip", folder / "other.zip");
+    window.openArchives({folder / "other.zip"});
+    window.openFolder(entries().find("docs"));
+    window.list().selectEntry(entries().find("docs/b.txt"));
+    name("b0.txt");
+    typeKeys({{Qt::Key_Down, ""}});
+    EXPECT_EQ(selected(), "docs/b1.txt|");
+}
+
 TEST_F(ChangeCommands, AnArchiveThatArrivesWhileNamesAreTypedGetsNoneOfThem) {
     fs::copy_file(folder / "a.zip", folder / "other.zip");
     const std::string other = folder / "other.zip";

@@ -23,17 +23,13 @@ NextName::NextName(CMainFrame& window) : QObject(&window), m_window(window) {
     constexpr int moment = 1500;  // milliseconds, in which he is on his way to the next name
     m_moment.setInterval(moment);
     m_moment.setSingleShot(true);
-    connect(&m_moment, &QTimer::timeout, this, [this] {
-        m_goesOn.reset();
-        m_last.reset();
-    });
+    connect(&m_moment, &QTimer::timeout, this, [this] { m_goesOn.reset(); });
     window.installEventFilter(this);
     for (int view = 0; view < window.list().count(); ++view) window.list().widget(view)->installEventFilter(this);
     connect(&window.list(), &CKAVOROView::nameEntered, this, [this](uint32_t entry) {
-        const ArcEntryMap& entries = m_window.list().rows().entries();
-        const std::string path = entry < entries.size() ? entries.path(entry) : std::string();
-        const bool isCorrected = !m_way.named.empty() && m_way.named.back() == path;
-        if (path != m_way.next && !isCorrected) m_way = {};
+        if (!isOnWay(entry)) m_way = {.tab = m_window.document().current().weak_from_this()};
+        constexpr int pause = 60000;  // milliseconds, after which he begins anew
+        m_way.end.setRemainingTime(pause);
     });
     CKAVORODoc& document = window.document();
     connect(&m_quiet, &QTimer::timeout, this, &NextName::mayShowProgress);
@@ -128,9 +124,21 @@ bool NextName::selectOutermost(bool isLast, bool isPage) {
     return true;
 }
 
+// Also behind the entry to which the arrow key has led: the user may have passed that one.
+bool NextName::isOnWay(uint32_t entry) const {
+    const EntryListModel& rows = m_window.list().rows();
+    const ArcEntryMap& entries = rows.entries();
+    if (m_way.tab.lock().get() != &m_window.document().current() || m_way.end.hasExpired() || entry >= entries.size())
+        return false;
+    const int next = rows.rowOf(entries.find(m_way.next));
+    return entries.path(entry) == m_way.last || (next >= 0 && (rows.rowOf(entry) - next) * m_way.step >= 0);
+}
+
 std::vector<ArcName> NextName::neighbour(uint32_t entry, int step) const {
     const EntryListModel& rows = m_window.list().rows();
     const ArcEntryMap& entries = rows.entries();
+    // Who corrects a slip at once goes on from where the entry stood before.
+    if (entries.path(entry) == m_way.last) return step < 0 ? m_way.beforeLast : m_way.behindLast;
     const int first = rows.rowOf(entry);
     for (int row = first + step; first >= 0 && row >= 0 && row < rows.rowCount(); row += step) {
         const bool isPassed = step == m_way.step && std::ranges::count(m_way.named, entries.path(rows.entry(row))) > 0;
@@ -139,34 +147,27 @@ std::vector<ArcName> NextName::neighbour(uint32_t entry, int step) const {
     return {};
 }
 
-NextName::Renamed NextName::withNeighbours(TabData& tab, uint32_t entry, const std::string& newPath) const {
-    if (&tab != &m_window.document().current()) return {tab.weak_from_this(), newPath, {}, {}};
-    return {tab.weak_from_this(), newPath, neighbour(entry, -1), neighbour(entry, 1)};
-}
-
 bool NextName::selectNeighbour(const QKeySequence& arrow) {
     CKAVOROView& list = m_window.list();
     const auto* const icons = qobject_cast<QListView*>(list.currentWidget());
     const bool isAcross = icons && icons->flow() == QListView::LeftToRight;
     const bool isNext = arrow == QKeySequence(isAcross ? Qt::Key_Right : Qt::Key_Down);
     const bool isPrevious = arrow == QKeySequence(isAcross ? Qt::Key_Left : Qt::Key_Up);
-    if (!(isNext || isPrevious) || !(m_last || isStoring()) || list.selectedCount() != 1) return false;
+    const bool isOther = m_way.tab.lock().get() != &m_window.document().current();
+    if (!(isNext || isPrevious) || !(m_goesOn || isStoring()) || isOther || list.selectedCount() != 1) return false;
     const uint32_t selected = list.selectedEntries().front();
     const int step = isNext ? 1 : -1;
     const ArcEntryMap& entries = list.rows().entries();
-    std::vector<ArcName> beside;
-    if (isStoring()) {
-        if (newName(selected)) beside = neighbour(selected, step);
-    } else {
-        const Renamed last = *std::exchange(m_last, {});
-        if (last.tab.lock().get() == &m_window.document().current() && entries.find(last.path) == selected)
-            beside = isNext ? last.next : last.previous;
-    }
+    const std::string path = entries.path(selected);
+    const bool isNamed = path == m_way.last || (isStoring() && newName(selected));
+    const bool isSkipped = path == m_way.next && step == m_way.step;
+    const std::vector<ArcName> beside = isNamed || isSkipped ? neighbour(selected, step) : std::vector<ArcName>();
     const uint32_t entry = beside.empty() ? ArcEntryMap::None : entries.findNamed(beside.front());
     if (entry == ArcEntryMap::None || list.rows().rowOf(entry) < 0) return false;
     if (m_way.step == -step) m_way.named.clear();
     m_way.step = step;
     m_way.next = entries.path(entry);
+    m_way.last.clear();
     list.selectEntry(entry);
     return true;
 }
@@ -177,14 +178,20 @@ bool NextName::store(TabData& tab, uint32_t entry, const QString& typed, const Q
     const QScopedValueRollback current(m_current, {kept, SelectedNames(*tab.entries, {entry}).front(), typed});
     const std::string before = tab.entries->path(entry);
     const std::string after = PathIn(FolderOf(before), FromQString(typed.trimmed()));
-    Renamed renamed = withNeighbours(tab, entry, after);
+    const bool isShown = &tab == &m_window.document().current();
+    std::vector<ArcName> previous = isShown ? neighbour(entry, -1) : std::vector<ArcName>();
+    std::vector<ArcName> next = isShown ? neighbour(entry, 1) : std::vector<ArcName>();
     const bool isSettled = RenameTyped(m_window, tab, entry, typed, about);
     m_goesOn.emplace(AtWork::User);
     m_moment.start();
     if (tab.entries->find(before) != ArcEntryMap::None || tab.entries->find(after) == ArcEntryMap::None)
         return isSettled;
-    m_last = std::move(renamed);
-    m_way.named.push_back(after);
+    if (m_way.tab.lock() == kept) {
+        m_way.named.push_back(after);
+        m_way.last = after;
+        m_way.beforeLast = std::move(previous);
+        m_way.behindLast = std::move(next);
+    }
     // Who corrects a slip at once has seen the old name, and so has who went on inside a folder.
     for (Name& next : m_names) {
         std::string& path = next.entry.path;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDeadlineTimer>
 #include <QObject>
 #include <QTimer>
 #include <deque>
@@ -37,18 +38,15 @@ private:
         QString typed;
     };
 
-    // The entry that got the last name, and those that stood beside it while it was typed.
-    struct Renamed {
-        std::weak_ptr<TabData> tab;
-        std::string path;
-        std::vector<ArcName> previous, next;  // one or none
-    };
-
-    // The user names one entry after the other, with an arrow key in between.
+    // The user names one entry after the other, with an arrow key in between. Entries are known by their paths.
     struct Way {
-        int step = 0;                    // of the key: 1 to the next row, -1 to the previous one
-        std::string next;                // where it has led
-        std::vector<std::string> named;  // by their new paths
+        std::weak_ptr<TabData> tab = {};
+        int step = 0;                                           // of the key: 1 to the next row, -1 to the previous one
+        std::string next = {};                                  // where it has led
+        std::vector<std::string> named = {};                    // by their new paths
+        std::string last = {};                                  // of these, until the key leads on
+        std::vector<ArcName> beforeLast = {}, behindLast = {};  // one or none, which stood there while it was typed
+        QDeadlineTimer end = {};
     };
 
     bool eventFilter(QObject* watched, QEvent* event) override;
@@ -56,9 +54,9 @@ private:
     const QString* newName(uint32_t entry) const;  // null: it keeps its name
     // Also for a page from there. False: the list knows the way itself.
     bool selectOutermost(bool isLast, bool isPage);
+    bool isOnWay(uint32_t entry) const;
     std::vector<ArcName> neighbour(uint32_t entry, int step) const;  // one or none
-    Renamed withNeighbours(TabData& tab, uint32_t entry, const std::string& newPath) const;
-    bool selectNeighbour(const QKeySequence& arrow);  // false: the list knows the way itself
+    bool selectNeighbour(const QKeySequence& arrow);                 // false: the list knows the way itself
     void follow();
     void mayShowProgress();
     void storeNext();
@@ -69,7 +67,6 @@ private:
     QTimer m_quiet;                  // since the last key
     QTimer m_moment;                 // since the last name was stored
     std::optional<AtWork> m_goesOn;  // for that moment
-    std::optional<Renamed> m_last;   // as long
     Way m_way;
     bool m_isStored = false;  // the last name, and only the listing waits
 };

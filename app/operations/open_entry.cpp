@@ -35,10 +35,15 @@ std::string typeOf(const std::string& file) {
 }
 
 // The desktop's own program. Where an ending has several types, as .stl has once a slicer has brought one along, the
-// programs may be known for another one of them.
-std::optional<AssociatedProgram> programFor(const std::string& file, const std::vector<AssociatedProgram>& ofItsType) {
+// programs may be known for another one of them. But a file whose contents tell its type is of no other: a translation
+// (.mo) is no text.
+std::optional<AssociatedProgram> programFor(const std::string& file, const std::string& itsType,
+                                            const std::vector<AssociatedProgram>& ofItsType) {
     if (!ofItsType.empty()) return ofItsType.front();
-    for (const QMimeType& type : QMimeDatabase().mimeTypesForFileName(ToQString(fs::path(file).filename()))) {
+    const QMimeDatabase types;
+    if (types.mimeTypeForFile(ToQString(file), QMimeDatabase::MatchContent).name().toStdString() == itsType)
+        return std::nullopt;
+    for (const QMimeType& type : types.mimeTypesForFileName(ToQString(fs::path(file).filename()))) {
         const std::vector<AssociatedProgram> programs = FindAssociatedProgram(type.name().toStdString());
         if (!programs.empty()) return programs.front();
     }
@@ -107,7 +112,7 @@ void openFile(CKAVORODoc& document, QWidget* owner, const std::string& file) {
     const std::vector<AssociatedProgram> programs = FindAssociatedProgram(type);
     if (!isOtherArchiver(programs) && isArchive(file)) return openHere(document, owner, file);
     noteLent({file});
-    std::optional<AssociatedProgram> program = programFor(file, programs);
+    std::optional<AssociatedProgram> program = programFor(file, type, programs);
     if (!program) program = ChooseProgram(owner, fs::path(file).filename());
     if (program && !program->open({file}, trouble)) ShowSystemErrorBox(trouble, program->name, owner);
 }

@@ -318,7 +318,8 @@ TEST_F(OutsidePrograms, APartOpensInTheProgramOfAnyTypeThatItsEndingHas) {
     const fs::path data = UserFolder(UserPlace::Data).parent_path();
     write(data / "mime/packages/slicer.xml",
           "<mime-info xmlns='http://www.freedesktop.org/standards/shared-mime-info'>"
-          "<mime-type type='application/sla'><glob pattern='*.stl'/></mime-type>"
+          "<mime-type type='application/sla'><glob pattern='*.stl'/>"
+          "<magic><match type='string' value='SLA!' offset='0'/></magic></mime-type>"
           "<mime-type type='model/stl'><glob pattern='*.stl'/></mime-type></mime-info>");
     write(data / "applications/slicer.desktop",
           "[Desktop Entry]\nType=Application\nName=Slicer\nMimeType=model/stl;\nExec=\"" +
@@ -329,12 +330,15 @@ TEST_F(OutsidePrograms, APartOpensInTheProgramOfAnyTypeThatItsEndingHas) {
                QMimeDatabase().mimeTypeForFile("a.stl", QMimeDatabase::MatchExtension).name() == "application/sla";
     }));
     write(folder / "hinge.stl", std::string(84, '\0') + "part");
-    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q parts.zip hinge.stl").c_str()), 0);
+    write(folder / "own.stl", "SLA!");
+    ASSERT_EQ(std::system(("cd '" + folder.string() + "' && zip -q parts.zip hinge.stl own.stl").c_str()), 0);
     ASSERT_TRUE(document.openArchive(folder / "parts.zip"));
     ScriptedUser user({ScriptedUser::Answer{Button::Cancel}});
     RunItem(document, nullptr, document.current().entries->find("hinge.stl"));
     EXPECT_TRUE(user.said.empty()) << FromQString(user.said.front());
     EXPECT_TRUE(wasCalled(std::string(84, '\0') + "part\n"));
+    RunItem(document, nullptr, document.current().entries->find("own.stl"));
+    EXPECT_EQ(user.said.size(), 1U) << "its contents tell that it is of the other type";
 }
 
 // Mounted, a stranger's image would lie open to the whole desktop.

@@ -1299,9 +1299,13 @@ TEST_F(ExtractionTest, WhatReplacesASharedFileStaysShared) {
     command.overwrite = Overwrite::All;
     const struct {
         mode_t old, entry, after;
-    } cases[] = {{0664, 0664, 0664}, {0664, 0, 0664}, {0664, 0644, 0644}, {0640, 0666, 0640}, {0600, 0755, 0750},
-                 {0755, 0644, 0644}, {0755, 0, 0755}, {0600, 0, 0600},    {0444, 0, 0644}};
-    for (const auto& [old, entry, after] : cases) {
+        std::vector<std::string> switches = {};
+    } cases[] = {
+        {0664, 0664, 0664},        {0664, 0, 0664}, {0664, 0644, 0644}, {0640, 0666, 0640}, {0600, 0755, 0750},
+        {0755, 0644, 0644},        {0755, 0, 0755}, {0600, 0, 0600},    {0444, 0, 0644},    {0755, 0644, 0755, {"-g"}},
+        {0600, 0644, 0600, {"-g"}}};
+    for (const auto& [old, entry, after, switches] : cases) {
+        command.switches = switches;
         put("shared", "old");
         ASSERT_EQ(chmod((folder / "shared").c_str(), old), 0);
         EngineRun run(command, &host, result);
@@ -1331,10 +1335,10 @@ TEST_F(ExtractionTest, WhatReplacesAFileKeepsItsAccessList) {
     const std::string shared = folder / "shared", list = listWith({{ACL_USER, 6, colleague}});
     command.overwrite = Overwrite::All;
     ASSERT_EQ(chown(folder.c_str(), 0, owner), 0);
-    const auto restore = [&] {
+    const auto restore = [&](uint32_t mode = 0660) {
         EngineRun run(command, &host, result);
         Extraction extraction(run);
-        EXPECT_TRUE(extraction.store({.path = "shared", .mode = 0660}, "new"));
+        EXPECT_TRUE(extraction.store({.path = "shared", .mode = mode}, "new"));
         extraction.finish();
     };
     const auto listNow = [&] {
@@ -1351,6 +1355,13 @@ TEST_F(ExtractionTest, WhatReplacesAFileKeepsItsAccessList) {
         EXPECT_EQ(listNow(), mayGiveAway ? list : listWith({{ACL_USER, 6, colleague}, {ACL_USER, 6, owner}}));
     }
     ASSERT_EQ(chmod(folder.c_str(), S_ISGID | 0755), 0);
+    fs::remove(shared);
+    put("shared", "old");
+    ASSERT_EQ(chown(shared.c_str(), owner, owner), 0);
+    ASSERT_EQ(chmod(shared.c_str(), 0600), 0);
+    RunWithRefusedCall(SYS_fchown, EPERM, [&] { restore(0); });
+    EXPECT_EQ(listNow(), listWith({{ACL_USER, 6, owner}})) << "a private file, whose archive tells no permissions";
+
     ASSERT_EQ(setxattr(folder.c_str(), "system.posix_acl_default", list.data(), list.size(), 0), 0);
     for (const bool mayGiveAway : {true, false}) {
         fs::remove(shared);

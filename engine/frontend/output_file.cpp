@@ -37,8 +37,9 @@ void leaveToOthers(int file, const Wanted& wanted, int replaced) {
     if (hasList) TakeAccessList(replaced, file);
     fchmod(file, modeAfter(old.st_mode, now.st_mode, wanted));
     // The list, which may be the folder's, tells only what the new owner may do, and the old one may be in none of its
-    // entries.
-    if (HasAccessList(file)) KeepFormerOwners(file, old);
+    // entries. Nor does he get in by the mode of a private file.
+    const bool staysPrivate = !wanted.isTold && !(old.st_mode & S_IROTH);
+    if (HasAccessList(file) || staysPrivate) KeepFormerOwners(file, old);
 }
 
 // Else root, who restores single files of a home or a service, would lock their owner out.
@@ -105,8 +106,9 @@ bool OutputFile::keep(std::error_code& reason) {
     if (m_extraction->m_passesOn && m_item.mode != 0) fchmod(m_file.get(), m_mode);
     // A time that the disk cannot keep is no reason to lose the file.
     if (m_item.writeTime != NoTime) futimens(m_file.get(), WrittenAt(m_item.writeTime).data());
+    const bool isTold = m_item.mode != 0 && !m_extraction->m_plainAttributes;
     // Whoever uses a database needs its journal, too.
     if (m_replaces || m_item.comesAgain || !m_database.empty())
-        leaveToOwner(m_file, {m_mode, m_item.mode != 0}, *m_folder, m_database.empty() ? m_name : LastPart(m_database));
+        leaveToOwner(m_file, {m_mode, isTold}, *m_folder, m_database.empty() ? m_name : LastPart(m_database));
     return m_extraction->moveIntoPlace(*this, reason);
 }
