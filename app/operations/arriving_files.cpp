@@ -8,9 +8,9 @@ bool MayBeArriving(FileTime written) {
     return written > Now() - shortTime;
 }
 
-void AwaitNextPart(const std::atomic<bool>& cancel) {
+void AwaitNextPart(const std::function<bool()>& isCancelled) {
     constexpr std::chrono::seconds betweenParts(6);
     constexpr std::chrono::milliseconds betweenLooks(100);
     const auto end = std::chrono::steady_clock::now() + betweenParts;
-    while (std::chrono::steady_clock::now() < end && !cancel) std::this_thread::sleep_for(betweenLooks);
+    while (std::chrono::steady_clock::now() < end && !isCancelled()) std::this_thread::sleep_for(betweenLooks);
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <atomic>
+#include <functional>
 
 #include "common/files/times.h"
 
@@ -10,4 +10,4 @@
 bool MayBeArriving(FileTime written);
 
 // Takes as long as the next part may on a slow line. Whoever looks at the file afterwards sees whether it has grown.
-void AwaitNextPart(const std::atomic<bool>& cancel);
+void AwaitNextPart(const std::function<bool()>& isCancelled);

@@ -163,7 +163,7 @@ private:
     // all. When its next part comes meanwhile, it stays there.
     void waitForArrivals() {
         RunOnWorker([&] {
-            if (m_carried.mayBeArriving()) AwaitNextPart(m_running.cancel);
+            if (m_carried.mayBeArriving()) AwaitNextPart([&] { return m_running.cancel.load(); });
         });
     }
 

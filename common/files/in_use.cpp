@@ -182,8 +182,10 @@ bool IsBeingWritten(const fs::path& path) {
 
 bool MayBeWrittenUnseen(const fs::path& path) {
     struct stat status {};
-    const bool isOthers = geteuid() != 0 && stat(path.c_str(), &status) == 0 && status.st_uid != geteuid();
-    return isOthers || isOnShare(path) || IsOutsideKernel(path);
+    if (stat(path.c_str(), &status) != 0) return false;
+    const bool isOthers = geteuid() != 0 && status.st_uid != geteuid();
+    const bool isDevice = major(status.st_dev) != 0;  // a stick or disk of Windows, which no other computer writes
+    return isOthers || isOnShare(path) || (!isDevice && IsOutsideKernel(path));
 }
 
 std::set<fs::path> FoldersBeingRead(const std::vector<fs::path>& folders, std::chrono::milliseconds wait) {

@@ -669,6 +669,7 @@ TEST(WorkFolders, EntriesPassThroughNoDiskOfWindows) {
                               ") || exit; mkfs.ntfs -FQq $disk && ntfs-3g $disk " + mounted +
                               "; state=$?; losetup -d $disk; exit $state";  // the disk keeps it as long as it is there
     if (std::system(mount.c_str()) != 0) GTEST_SKIP() << "only root can mount a disk";
+    EXPECT_FALSE(MayBeWrittenUnseen(disk)) << "it is no share, though its driver is outside the kernel, too";
     WriteProfileInt({"Unlha32", "UseTemp"}, 1);
     WriteProfileString({"Unlha32", "LhaTempDir"}, disk.native());
     for (const char* purpose : {"stage", "convert", "sfx"}) {

@@ -22,6 +22,13 @@ std::string freePathBeside(const std::string& path, const Destination& destinati
     return free;
 }
 
+bool isDatabase(const std::string& place) {
+    const std::unique_ptr<Input> file = OpenInput(place);
+    char beginning[SqliteBeginning.size()];
+    return file && file->readAt(0, beginning, sizeof beginning) &&
+           std::string_view(beginning, sizeof beginning) == SqliteBeginning;
+}
+
 bool hasExactPath(const std::string& path, const Destination& destination) {
     size_t end = 0;
     do {
@@ -89,6 +96,12 @@ void StubExtraction::removeOldJournals(const std::string& database, const Destin
     }
 }
 
+// The user keeps his own database, and SQLite would put the archive's changes into it.
+void StubExtraction::leaveOutJournals(const std::string& database) {
+    for (const std::string_view ending : SqliteJournalEndings)
+        m_foreignJournals.insert(InSmallLetters(database + std::string(ending)));
+}
+
 ExitCode StubExtraction::store(size_t index, const std::string& path, bool replaces, Destination& destination) {
     const StubEntry& entry = m_archive.entries[index];
     Unpacked state = Unpacked::Good;
@@ -150,6 +163,8 @@ ExitCode StubExtraction::extract(size_t index, Destination& destination) {
     if (entry.kind == StubEntry::Folder)
         return destination.makeFolder(*path, entry.facts) ? ExitDone : leaveOut(index, destination.trouble());
 
+    if (m_foreignJournals.contains(InSmallLetters(*path))) return m_done += entry.size, ExitDone;
+
     PathKind there = KindOfPath(destination.placeOf(*path));
     if (there == PathKind::Folder) return leaveOut(index, "同じ名前のフォルダがあります。");
     if (there != PathKind::Nothing && isTakenByAnother(index, *path, destination)) {
@@ -159,7 +174,10 @@ ExitCode StubExtraction::extract(size_t index, Destination& destination) {
     if (there != PathKind::Nothing && m_confirms) {
         const User::Answer answer = m_user.askToReplace(*path + " は既に存在します。上書きしますか？");
         if (answer == User::Cancel) return ExitCancelled;
-        if (answer == User::No) return m_done += entry.size, ExitDone;
+        if (answer == User::No) {
+            if (isDatabase(destination.placeOf(*path))) leaveOutJournals(*path);
+            return m_done += entry.size, ExitDone;
+        }
         m_confirms = answer != User::All;
     }
     m_stored.emplace(InSmallLetters(*path), Stored{index, *path});

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "sfx/stub/archive.h"
 #include "sfx/stub/destination.h"
@@ -26,6 +27,7 @@ private:
     ExitCode extract(size_t index, Destination& destination);
     ExitCode store(size_t index, const std::string& path, bool replaces, Destination& destination);
     void removeOldJournals(const std::string& database, const Destination& destination) const;
+    void leaveOutJournals(const std::string& database);
     bool isTakenByAnother(size_t index, const std::string& path, const Destination& destination) const;
     ExitCode fail(size_t index, const std::string& reason);
     ExitCode leaveOut(size_t index, const std::string& reason);
@@ -41,6 +43,7 @@ private:
         std::string path;
     };
     std::unordered_multimap<std::string, Stored> m_stored;  // by their paths on the disk, in small letters
+    std::unordered_set<std::string> m_foreignJournals;      // the same, of databases that the user has kept
     uint64_t m_done = 0, m_total = 0;
 };
 

@@ -268,6 +268,20 @@ TEST_F(StubTest, WhatBelongedToAnOlderDatabaseGoesWithIt) {
     EXPECT_EQ(read(out / "own.db-wal"), "own");
 }
 
+TEST_F(StubTest, ADatabaseThatTheUserKeepsGetsNoForeignChanges) {
+    const std::string database = "SQLite format 3" + std::string(1, 0);
+    for (const char* name : {"till.db", "till.db-wal", "notes", "notes-wal"}) write(in / name, database);
+    build({.asksFolder = false, .opensFolder = false}, packedBy("zip -q ../made till.db till.db-wal notes notes-wal"));
+    emptyOut();
+    write(out / "till.db", database + "own");
+    write(out / "notes", "no database");
+    makeTool("zenity", "echo いいえ; exit 1");
+    EXPECT_TRUE(ends(startOnDesktop(program), 0));
+    EXPECT_EQ(read(out / "till.db"), database + "own");
+    EXPECT_FALSE(fs::exists(out / "till.db-wal"));
+    EXPECT_TRUE(fs::exists(out / "notes-wal"));
+}
+
 TEST_F(StubTest, AFailedWriteKeepsTheOldFile) {
     build({}, packedBy("zip -q ../made noise.bin"));
     write(out / "noise.bin", "old");
