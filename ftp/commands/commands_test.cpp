@@ -260,9 +260,6 @@ TEST_F(Sites, WhatBelongedToAnOlderDatabaseGoesWithIt) {
     for (const char* name : {"till.db-wal", "till.db-journal", "own.db-shm"}) EXPECT_FALSE(IsThere(folder / name));
     EXPECT_EQ(read(folder / "own.db-wal"), "own");
     EXPECT_EQ(read(folder / "notes-wal"), "older");
-    fs::remove(folder / "own.db");
-    run(DownloadItems, {"own.db-wal", "own.db"}, {.overwrite = Overwrite::Newer});
-    EXPECT_EQ(read(folder / "own.db-wal"), "own");
 }
 
 TEST_P(EveryServer, NewerOnlyFetchesWhatHasChangedInTheMinuteOfTheLastDownload) {

@@ -156,11 +156,15 @@ private:
         return keepMode(one.item, target);
     }
 
-    // What a killed program has left beside an older database would damage this one. The site's own are still to come.
-    static void removeOldJournals(const std::string& fetched) {
+    // What a killed program has left beside an older database would damage this one. The site's own journals stay.
+    void removeOldJournals(const std::string& fetched) {
+        if (IsSqliteJournal(fetched)) m_journals.insert(fetched);
         const Descriptor file(open(fetched.c_str(), O_RDONLY | O_CLOEXEC));
         if (!file || !IsSqliteDatabase(file.get())) return;
-        for (const std::string_view ending : SqliteJournalEndings) unlink((fetched + std::string(ending)).c_str());
+        for (const std::string_view ending : SqliteJournalEndings) {
+            const std::string journal = std::string(fetched).append(ending);
+            if (!m_journals.contains(journal)) unlink(journal.c_str());
+        }
     }
 
     // Files are listed when the command begins. As text they have another size anyway.
@@ -208,6 +212,7 @@ private:
     const TransferRules m_rules = TransferRules::stored(m_command);
     // By the name here: the file on the site. Without folders, and on some disks, two files may want one name.
     std::map<std::string, std::string> m_owners;
+    std::set<std::string> m_journals;  // of SQLite, as they are called here
     std::vector<WalkedItem> m_recent;  // fetched as they were listed, but changed not long before
     DiskRules m_diskRules = DiskRules::Unix;
     bool m_foldsCase = false;
@@ -221,8 +226,6 @@ void DownloadItems(Site& site, const ArcCommand& command, ArcResult& result) {
     result.log = GetText(Str::HostNameLabel) + site.login().host + "\r\n\r\n";
     std::vector<WalkedItem> items;
     const bool walked = WalkSite(site, command.names, FolderLinks::Follow, items, result);
-    // A database comes before its journals, whatever the order in which they were chosen.
-    std::ranges::stable_sort(items, {}, &WalkedItem::path);
     Download download(site, command, result);
     FinishResult(result, walked ? download.run(items) : 0);
     result.failures.insert(result.failures.end(), download.remarks.begin(), download.remarks.end());
