@@ -5,6 +5,7 @@
 #include <iterator>
 #include <map>
 #include <memory>
+#include <optional>
 #include <system_error>
 #include <utility>
 #include <vector>
@@ -18,6 +19,7 @@
 #include "app/document/tab_work.h"
 #include "app/document/work_archives.h"
 #include "app/operations/copy_list.h"
+#include "common/base/descriptor.h"
 #include "common/files/copy_origin.h"
 #include "common/files/folders.h"
 #include "common/files/in_use.h"
@@ -163,6 +165,54 @@ bool asksWhenOpened(const TabData& closed) {
     return now != FileStamp{} && now == closed.stamp;
 }
 
+// The copies in the work folder of a run that was killed, as the records there tell them. Nothing unless the archive
+// has all their entries as they were: who takes over some of a folder's copies would leave the others to nobody.
+std::vector<OpenedItem> copiesFromRecords(const std::string& folder, const TabData& open) {
+    std::vector<OpenedItem> items;
+    for (const std::filesystem::path& one : FoldersIn(folder)) {
+        const LaidFolder laid(one);
+        if (laid.isSecret()) return {};
+        for (const auto& [file, last] : laid.laid()) {
+            if (!IsThere(file)) continue;
+            const uint32_t entry = open.entries->find(EntryPathOf(file));
+            if (entry == ArcEntryMap::None || !ArchiveOfMoved(file).empty()) return {};
+            const bool isRescuedEdit = last.isRescued && last.crcBefore != last.crc;
+            const std::optional<uint32_t> crc = isRescuedEdit ? last.crcBefore : last.crc;
+            const ArcEntry& packed = (*open.entries)[entry];
+            if (!crc || packed.crc != *crc) return {};  // nor is it known for formats without such a sum
+            const LaidState asPacked = isRescuedEdit ? LaidState() : last;  // an empty one makes work of the file
+            items.push_back({.entry = open.entries->path(entry),
+                             .file = file,
+                             .stamp = asPacked,
+                             .archive = open.stamp,
+                             .packed = packed});
+        }
+    }
+    return items;
+}
+
+// A run that was killed, as by an empty battery, could leave no list. The archive gets one when it is opened, so that
+// it asks about its edits as after any other end.
+void listCopiesOfKilledRuns(const TabData& open) {
+    const std::string name = listForLaterRun();
+    for (const std::filesystem::path& run : RunsIn(WorkPlace())) {
+        Descriptor lock;  // nobody else looks after the run while it is held
+        if (!HasLockFile(run) || !IsRunOver(run, lock)) continue;
+        for (const std::string folder : FoldersIn(run)) {
+            if (ArchivePathOf(folder) != open.path || IsThere(folder + name) || IsAdopted(folder)) continue;
+            std::vector<TabData> archives(1);
+            TabData& closed = archives.front();
+            closed.path = open.path;
+            closed.stamp = open.stamp;
+            closed.workFolder = folder;
+            closed.openedItems = copiesFromRecords(folder, open);
+            if (closed.openedItems.empty()) continue;
+            if (!ClosedAt(folder)) MarkClosed(folder);
+            WriteCopyList(folder + name, archives);
+        }
+    }
+}
+
 // What the last windows of earlier runs have left, and nobody has taken over since.
 std::vector<LeftCopies> leftByEarlierRuns() {
     std::vector<LeftCopies> all;
@@ -241,6 +291,7 @@ void OfferRescued(const CKAVORODoc& document, const TabData& open) {
 
 bool TakeFromEarlierRuns(CKAVORODoc& document, const std::string& archive) {
     bool hasSome = false;
+    if (const TabData* const open = document.findTab(archive)) listCopiesOfKilledRuns(*open);
     for (LeftCopies& left : document.findTab(archive) ? leftByEarlierRuns() : std::vector<LeftCopies>()) {
         // Something that had to wait until now may have closed the tab.
         const TabData* const open = document.findTab(archive);

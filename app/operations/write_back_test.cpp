@@ -50,7 +50,9 @@
 #include "common/files/in_use.h"
 #include "common/files/laid_folder.h"
 #include "common/files/opened_folders.h"
+#include "common/files/run_folders.h"
 #include "common/files/sqlite_files.h"
+#include "common/files/told_entries.h"
 #include "common/files/whole_file.h"
 #include "common/instances/instances.h"
 #include "common/look/message_box.h"
@@ -2322,6 +2324,35 @@ TEST_F(WriteBack, ALaterRunLeavesCopiesAloneThatNobodyHasUsedForADay) {
         FetchClosedCopies(next, archive, [] {});
         EXPECT_EQ(IsAdopted(opened), !isOld) << "they would never go where the archive is opened every day";
         fs::remove_all(opened);
+    }
+}
+
+// As when the battery is empty: nobody has left a list of the copies.
+TEST_F(WriteBack, ALaterRunOffersTheEditsOfAKilledOne) {
+    enum { Nothing, WasRescued, EntryHasChanged };
+    for (const auto meanwhile : {Nothing, WasRescued, EntryHasChanged}) {
+        SCOPED_TRACE(meanwhile);
+        const std::string archive = makeZip({{"doc", "text"}});
+        CKAVORODoc killed{AskBeforeRelease}, next{AskBeforeRelease};
+        ASSERT_TRUE(killed.openArchive(archive));
+        const fs::path opened = fs::path(lentCopy(killed)).parent_path().parent_path();
+        if (ArchivePathOf(opened).empty()) GTEST_SKIP() << "this disk keeps no attributes";
+        const fs::path run = WorkPlace() / "killed", left = run / opened.filename();
+        fs::create_directory(run);
+        std::ofstream(run / ".lock").flush();
+        fs::rename(opened, left);
+        std::ofstream(FoldersIn(left).at(0) / "doc") << "edited";
+        if (meanwhile == WasRescued) {
+            EXPECT_EQ(RescueLeftWork({}).size(), 1u);
+        }
+        if (meanwhile == EntryHasChanged) makeZip({{"doc", "newer"}});
+        ASSERT_TRUE(next.openArchive(archive));
+        FetchClosedCopies(next, archive, [] {});
+        ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
+        EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
+        EXPECT_EQ(texts(), meanwhile == EntryHasChanged ? "newer" : "edited");
+        EXPECT_EQ(RescueLeftWork({}, LateEditsOf(next)).size(), meanwhile == EntryHasChanged ? 1u : 0u);
+        fs::remove_all(run);
     }
 }
 
