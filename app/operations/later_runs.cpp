@@ -173,13 +173,15 @@ std::vector<OpenedItem> copiesFromRecords(const std::string& folder, const TabDa
         const LaidFolder laid(one);
         if (laid.isSecret()) return {};
         for (const auto& [file, last] : laid.laid()) {
-            if (!IsThere(file)) continue;
+            const FileStamp now = fileStamp(file);
+            if (now == FileStamp{}) continue;
             const uint32_t entry = open.entries->find(EntryPathOf(file));
             if (entry == ArcEntryMap::None || !ArchiveOfMoved(file).empty()) return {};
             const bool isRescuedEdit = last.isRescued && last.crcBefore != last.crc;
             const std::optional<uint32_t> crc = isRescuedEdit ? last.crcBefore : last.crc;
             const ArcEntry& packed = (*open.entries)[entry];
-            if (!crc || packed.crc != *crc) return {};  // nor is it known for formats without such a sum
+            if (!crc || packed.crc != *crc) return {};        // nor is it known for formats without such a sum
+            if (now.size == 0 && packed.size > 0) return {};  // lost with the power, and perhaps never edited
             const LaidState asPacked = isRescuedEdit ? LaidState() : last;  // an empty one makes work of the file
             items.push_back({.entry = open.entries->path(entry),
                              .file = file,
@@ -206,7 +208,8 @@ void listCopiesOfKilledRuns(const TabData& open) {
             closed.stamp = open.stamp;
             closed.workFolder = folder;
             closed.openedItems = copiesFromRecords(folder, open);
-            if (closed.openedItems.empty()) continue;
+            // Else the user would hear that this archive asks about edits which are only rescued.
+            if (closed.openedItems.empty() || !haveAllPlaces(WorkIn(folder), archives)) continue;
             if (!ClosedAt(folder)) MarkClosed(folder);
             WriteCopyList(folder + name, archives);
         }

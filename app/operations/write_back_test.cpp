@@ -2329,8 +2329,17 @@ TEST_F(WriteBack, ALaterRunLeavesCopiesAloneThatNobodyHasUsedForADay) {
 
 // As when the battery is empty: nobody has left a list of the copies.
 TEST_F(WriteBack, ALaterRunOffersTheEditsOfAKilledOne) {
-    enum { Nothing, WasRescued, EntryHasChanged };
-    for (const auto meanwhile : {Nothing, WasRescued, EntryHasChanged}) {
+    enum { Nothing, WasRescued, EntryHasChanged, FileWasLost, RecordWasLost };
+    const struct {
+        int meanwhile;
+        const char* text;  // of the entry in the end
+        size_t rescued;    // files that the archive does not get
+    } cases[] = {{Nothing, "edited", 0},
+                 {WasRescued, "edited", 0},
+                 {EntryHasChanged, "newer", 1},
+                 {FileWasLost, "text", 0},
+                 {RecordWasLost, "text", 2}};
+    for (const auto& [meanwhile, text, rescued] : cases) {
         SCOPED_TRACE(meanwhile);
         const std::string archive = makeZip({{"doc", "text"}});
         CKAVORODoc killed{AskBeforeRelease}, next{AskBeforeRelease};
@@ -2346,12 +2355,19 @@ TEST_F(WriteBack, ALaterRunOffersTheEditsOfAKilledOne) {
             EXPECT_EQ(RescueLeftWork({}).size(), 1u);
         }
         if (meanwhile == EntryHasChanged) makeZip({{"doc", "newer"}});
+        if (meanwhile == FileWasLost) fs::resize_file(FoldersIn(left).at(0) / "doc", 0);
+        if (meanwhile == RecordWasLost) {
+            fs::create_directory(left / "other");
+            std::ofstream(left / "other/doc") << "edited, too";
+            LaidFolder(left / "other").noteForeign();
+        }
         ASSERT_TRUE(next.openArchive(archive));
         FetchClosedCopies(next, archive, [] {});
         ScriptedUser user({ScriptedUser::Answer{Button::Yes}});
         EXPECT_TRUE(WriteBackOpenedItems(next, next.current()));
-        EXPECT_EQ(texts(), meanwhile == EntryHasChanged ? "newer" : "edited");
-        EXPECT_EQ(RescueLeftWork({}, LateEditsOf(next)).size(), meanwhile == EntryHasChanged ? 1u : 0u);
+        EXPECT_EQ(texts(), text);
+        EXPECT_EQ(RescueLeftWork({}, LateEditsOf(next)).size(), rescued);
+        EXPECT_TRUE(ArchivesToGetEdits().empty());  // nobody hears that the archive asks about what it does not get
         fs::remove_all(run);
     }
 }
