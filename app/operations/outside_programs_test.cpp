@@ -52,6 +52,20 @@ protected:
         return path;
     }
 
+    // The desktop opens files of the first type by this program from now on.
+    static void openBy(const std::string& id, const std::string& types, const fs::path& program,
+                       const std::string& categories = "") {
+        const fs::path applications = UserFolder(UserPlace::Data).parent_path() / "applications";
+        const std::string type = types.substr(0, types.find(';'));
+        write(applications / id, "[Desktop Entry]\nType=Application\nName=Program\nMimeType=" + types +
+                                     ";\nCategories=" + categories + "\nExec=\"" + program.string() + "\" %f\n");
+        write(applications / "mimeapps.list", "[Default Applications]\n" + type + "=" + id + ";\n");
+        ASSERT_TRUE(WaitFor([&] {  // GIO hears of the files a little later
+            const auto programs = FindAssociatedProgram(type);
+            return !programs.empty() && programs.front().id == id;
+        }));
+    }
+
     enum ScanMode { ScansArchive, ScansContents };
     void scanWith(const std::string& commands, ScanMode mode) {
         script(folder / "scanner", commands);
@@ -294,17 +308,9 @@ TEST_F(OutsidePrograms, AMailHasItsAttachmentsInEveryMailProgram) {
 TEST_F(OutsidePrograms, APackedDrawingOpensInItsViewer) {
     const fs::path applications = UserFolder(UserPlace::Data).parent_path() / "applications";
     script(folder / "viewer", "basename \"$1\" >'" + called.string() + "'");
-    write(applications / "viewer.desktop",
-          "[Desktop Entry]\nType=Application\nName=Viewer\nCategories=Graphics;Viewer;\n"
-          "MimeType=inode/directory;image/svg+xml-compressed;\nExec=\"" +
-              (folder / "viewer").string() + "\" %f\n");
     write(applications / "mimeinfo.cache",
           "[MIME Cache]\ninode/directory=viewer.desktop;\nimage/svg+xml-compressed=viewer.desktop;\n");
-    write(applications / "mimeapps.list", "[Default Applications]\nimage/svg+xml-compressed=viewer.desktop;\n");
-    ASSERT_TRUE(WaitFor([] {  // GIO hears of the files a little later
-        const auto programs = FindAssociatedProgram("image/svg+xml-compressed");
-        return !programs.empty() && programs.front().id == "viewer.desktop";
-    }));
+    openBy("viewer.desktop", "image/svg+xml-compressed;inode/directory", folder / "viewer", "Graphics;Viewer;");
     const std::string make =
         "cd '" + folder.string() + "' && echo '<svg/>' | gzip >box.svgz && zip -q cut.zip box.svgz";
     ASSERT_EQ(std::system(make.c_str()), 0);
@@ -321,13 +327,9 @@ TEST_F(OutsidePrograms, APartOpensInTheProgramOfAnyTypeThatItsEndingHas) {
           "<mime-type type='application/sla'><glob pattern='*.stl'/>"
           "<magic><match type='string' value='SLA!' offset='0'/></magic></mime-type>"
           "<mime-type type='model/stl'><glob pattern='*.stl'/></mime-type></mime-info>");
-    write(data / "applications/slicer.desktop",
-          "[Desktop Entry]\nType=Application\nName=Slicer\nMimeType=model/stl;\nExec=\"" +
-              noter(folder / "slicer").string() + "\" %f\n");
-    write(data / "applications/mimeapps.list", "[Default Applications]\nmodel/stl=slicer.desktop;\n");
-    ASSERT_TRUE(WaitFor([] {  // GIO and Qt hear of the files a little later
-        return !FindAssociatedProgram("model/stl").empty() &&
-               QMimeDatabase().mimeTypeForFile("a.stl", QMimeDatabase::MatchExtension).name() == "application/sla";
+    openBy("slicer.desktop", "model/stl", noter(folder / "slicer"));
+    ASSERT_TRUE(WaitFor([] {  // so does Qt of the types
+        return QMimeDatabase().mimeTypeForFile("a.stl", QMimeDatabase::MatchExtension).name() == "application/sla";
     }));
     write(folder / "hinge.stl", std::string(84, '\0') + "part");
     write(folder / "own.stl", "SLA!");
@@ -343,7 +345,6 @@ TEST_F(OutsidePrograms, APartOpensInTheProgramOfAnyTypeThatItsEndingHas) {
 
 // Mounted, a stranger's image would lie open to the whole desktop.
 TEST_F(OutsidePrograms, ADiscImageIsLookedIntoHereAndNeitherBurntNorMounted) {
-    const fs::path applications = UserFolder(UserPlace::Data).parent_path() / "applications";
     const std::string make =
         "cd '" + folder.string() + "' && genisoimage -quiet -o disc.iso in && zip -q box.zip disc.iso";
     ASSERT_EQ(std::system(make.c_str()), 0);
@@ -351,14 +352,7 @@ TEST_F(OutsidePrograms, ADiscImageIsLookedIntoHereAndNeitherBurntNorMounted) {
     std::string opened;
     QObject::connect(&document, &CKAVORODoc::openWanted, [&](const std::string& path) { opened = path; });
     for (const std::string id : {"burner.desktop", "gnome-disk-image-mounter.desktop"}) {
-        write(applications / id, "[Desktop Entry]\nType=Application\nName=Disc\nMimeType=application/x-cd-image;\n" +
-                                     std::string(id == "burner.desktop" ? "Categories=DiscBurning;\n" : "") +
-                                     "Exec=\"" + noter(folder / "drive").string() + "\" %f\n");
-        write(applications / "mimeapps.list", "[Default Applications]\napplication/x-cd-image=" + id + ";\n");
-        ASSERT_TRUE(WaitFor([&] {  // GIO hears of the files a little later
-            const auto programs = FindAssociatedProgram("application/x-cd-image");
-            return !programs.empty() && programs.front().id == id;
-        }));
+        openBy(id, "application/x-cd-image", noter(folder / "drive"), id == "burner.desktop" ? "DiscBurning;" : "");
         opened.clear();
         RunItem(document, nullptr, document.current().entries->find("disc.iso"));
         EXPECT_EQ(fs::path(opened).filename(), "disc.iso") << id;

@@ -34,7 +34,6 @@
 #include "common/settings/profile.h"
 #include "common/text/names.h"
 #include "common/text/path_words.h"
-#include "engine/dialogs/progress.h"
 
 namespace fs = std::filesystem;
 
@@ -222,26 +221,6 @@ Verified verify(const ArcFile& archive, const std::vector<std::string>& files, c
             verified.missing.push_back((fs::path(stored.sources.baseFolder) / failure.path).lexically_normal());
         return verified;
     });
-}
-
-// Who collects what others send into a folder here or on a share would lose the rest of a file that is still on its
-// way. When its next part comes meanwhile, the file differs from its entry, and stays.
-void waitForArrivals(QWidget* owner, const ArcSources& sources, ArcOperation& operation) {
-    const auto mayBeArriving = [&](const ArcName& name) {
-        const fs::path path = fs::path(sources.baseFolder) / name.path;
-        struct stat status {};
-        return lstat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && MayBeArriving(WriteTimeOf(status)) &&
-               MayBeWrittenUnseen(path);
-    };
-    CMyAnimate progress(owner, ProgressKind::Read);
-    progress.setStatus("元のファイルが書き込み中でないことを確認しています...");
-    const auto isCancelled = [&] { return operation.cancel || progress.cancelled(); };
-    RunOnWorker(
-        [&] {
-            if (std::ranges::any_of(sources.names, mayBeArriving)) AwaitNextPart(isCancelled);
-        },
-        &operation.cancel);
-    if (progress.cancelled()) operation.cancel = true;
 }
 
 // A path below `base` as the archive is to have it. The folders on the way may have other names there, too.
@@ -452,7 +431,7 @@ std::vector<std::string> FindStoredSources(const ArcFile& archive, const std::ve
 bool RemoveStoredSources(QWidget* owner, const ArcFile& archive, const std::vector<std::string>& files,
                          const StoredFiles& stored, const std::string& folder, SourcesGo how, ArcOperation& operation) {
     const bool isStored = stored.done() || stored.isNothingNew();
-    if (isStored) waitForArrivals(owner, stored.sources, operation);
+    if (isStored) WaitForArrivals(owner, stored.sources, operation);
     Verified verified = verify(archive, files, stored, folder, operation);
     if (verified.stored.empty() && (!isStored || operation.cancel)) return false;
     const std::vector<ArcFailure> parted = RunOnWorker([&] { return keepParted(verified.stored); });
